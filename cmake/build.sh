@@ -1,0 +1,44 @@
+# What ./run, ./test and benchmarks/run share. The caller sets $root to the checkout.
+
+jobs=${JOBS:-$(nproc)}
+case ${BUILD_DIR:=build} in
+    /*) builds=$BUILD_DIR ;;
+    *) builds=$root/$BUILD_DIR ;;
+esac
+
+# Runs a command in silence. When it fails, its output goes to standard error and we end with 125.
+quietly() {
+    local log
+    log=$("$@" 2>&1 </dev/null) && return
+    printf '%s\n' "$log" >&2
+    exit 125
+}
+
+install_missing_packages() {
+    local missing=() as_root=()
+    hash g++ 2>/dev/null || missing+=(g++)
+    hash cmake 2>/dev/null || missing+=(cmake)
+    hash ninja 2>/dev/null || missing+=(ninja-build)
+    hash ccache 2>/dev/null || missing+=(ccache)
+    [ -e /usr/include/gtest/gtest.h ] || missing+=(libgtest-dev)
+    [ -e /usr/include/benchmark/benchmark.h ] || missing+=(libbenchmark-dev)
+    [ ${#missing[@]} -eq 0 ] && return
+
+    [ "$(id -u)" -eq 0 ] || as_root=(sudo)
+    quietly "${as_root[@]}" apt-get update
+    quietly "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y "${missing[@]}"
+}
+
+# build PRESET TARGET...: leaves the programs in $bin. Two callers of one folder take turns.
+build() {
+    local preset=$1 folder=$builds/$1
+    shift
+    install_missing_packages
+    quietly mkdir -p "$folder"
+    {
+        flock 9
+        [ -e "$folder/build.ninja" ] || quietly cmake -S "$root" -B "$folder" --preset "$preset"
+        quietly ninja -C "$folder" -j "$jobs" -k 0 --quiet "$@"
+    } 9>"$folder/lock"
+    bin=$folder/bin
+}

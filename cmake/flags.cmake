@@ -1,0 +1,26 @@
+# Every compiler and linker flag of the project.
+
+set(ZMU_SANITIZERS "" CACHE STRING "What -fsanitize= gets; empty: an optimised build")
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wshadow -Wcast-qual -Wformat=2 -Wundef
+                    -Wvla -Werror)
+# No object knows where the checkout lies, so that all clones share the compiler's cache.
+add_compile_options(-ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
+
+if(ZMU_SANITIZERS)
+    add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${ZMU_SANITIZERS}
+                        -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=${ZMU_SANITIZERS})
+else()
+    add_compile_options(-O2)
+endif()
+
+find_program(ZMU_CCACHE ccache)
+if(ZMU_CCACHE AND NOT WIN32)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/cmake/compile)
+endif()

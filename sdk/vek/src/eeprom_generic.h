@@ -1,0 +1,59 @@
+// EEPROM services for the families: word access, size detection, and the check values of the
+// manageability areas.
+// Whatever takes an image and its word count works on the adapter's EEPROM when the image is null.
+// With `update` 1 a check value is stored, else it is compared. A value that could not be
+// calculated from every word that it covers is never stored.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+VEK_STATUS _VekReadEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, const uint16_t* image,
+                              uint32_t word_count, uint16_t* value);
+VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* image,
+                               uint32_t word_count, uint16_t value);
+
+// Finds where the addresses wrap by writing one word and putting it back, and records the size in
+// the adapter's VEK_EEPROM_INFO. After a failure the record is as before and *word_count is 0.
+VEK_STATUS _VekGenericDetectEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);
+
+// A CRC over 367 bytes, kept in the high byte of the check word.
+VEK_STATUS _VekCalculateAsf1Crc(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                uint32_t word_count, uint32_t start_byte, uint8_t* crc);
+VEK_STATUS _VekVerifyOrUpdateAsf1Crc(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                     uint32_t word_count, uint32_t check_word, uint32_t start_byte,
+                                     uint8_t update);
+
+// A sum over a fixed area and the module that word 0xF8 points to; all words are big-endian.
+VEK_STATUS _VekCalculateAsf2Checksum(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                     uint32_t word_count, uint16_t pointer, uint16_t* checksum);
+VEK_STATUS _VekVerifyOrUpdateAsf2Checksum(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                          uint32_t word_count, uint32_t, uint32_t, uint8_t update);
+
+// For the modules below, a pointer of 0 means that there is none, which passes; an erased pointer
+// fails the verification. The calculations hand out either pointer with a CRC of 0.
+
+// A module whose first word holds CRC (high byte) and length (low byte).
+VEK_STATUS _VekCalculateManageabilityCrc(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                         uint32_t word_count, uint32_t pointer_word, uint8_t* crc,
+                                         uint16_t* pointer);
+VEK_STATUS _VekVerifyOrUpdateManageabilityCrc(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                              uint32_t word_count, uint32_t pointer_word,
+                                              uint8_t update);
+
+// A module of length word, CRC word and data.
+VEK_STATUS _VekCalculateManageabilityCrc2(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                          uint32_t word_count, uint32_t pointer_word, uint8_t* crc,
+                                          uint16_t* pointer);
+VEK_STATUS _VekVerifyOrUpdateManageabilityCrc2(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                               uint32_t word_count, uint32_t pointer_word,
+                                               uint8_t update);
+
+// A module that starts with its length and is followed by a word with the CRC in its high byte.
+VEK_STATUS _VekCalculateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                          uint32_t word_count, uint32_t start_word, uint8_t* crc,
+                                          uint32_t* check_word);
+VEK_STATUS _VekVerifyOrUpdateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                               uint32_t word_count, uint32_t start_word,
+                                               uint8_t update);

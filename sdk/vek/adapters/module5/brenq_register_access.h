@@ -6,8 +6,6 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-constexpr uint32_t BRENQ_REGISTER_WINDOW_SIZE = 0x400000;
-
 // Null when registers are reached through configuration space. `physical_address` may be null.
 void* _VekBrenqGetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address);
 

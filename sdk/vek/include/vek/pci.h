@@ -80,6 +80,9 @@ constexpr uint8_t PCI_BYTES_ALL = 0xF;
 
 // ---- Locations ----
 
+// In every device record, and in the locations that the operating system has listed.
+constexpr uint32_t VEK_DEVICE_MARKER = 0xA55A'5AA5;
+
 // The fields of VEK_DEVICE_LOCATION::Slot.
 constexpr BIT_FIELD PCI_SLOT_SEGMENT = Bits(31, 24);
 constexpr BIT_FIELD PCI_SLOT_FUNCTION = Bits(15, 13);
@@ -113,7 +116,7 @@ constexpr bool IsSameSlot(uint32_t a, uint32_t b) {
 }
 
 // A location with nothing but its numbers: enough for the configuration space.
-constexpr VEK_DEVICE_LOCATION BareLocation(uint32_t slot) { return {slot, {}, 0}; }
+constexpr VEK_DEVICE_LOCATION LocationOfSlot(uint32_t slot) { return {slot, {}, 0}; }
 
 // What the location of a virtual function holds in place of an instance identifier.
 struct VEK_VIRTUAL_LOCATION {
@@ -130,7 +133,8 @@ bool VekIsOsDeviceLocation(const VEK_DEVICE_LOCATION* location);
 
 // *count: room in the zero-filled array on entry, locations stored on return. VEK_NOT_ENOUGH_SPACE
 // when there are more, or when `locations` is null (*count is then their number);
-// VEK_INVALID_PARAMETER when there is none; 0xC86A4013 when the list cannot be opened.
+// VEK_INVALID_PARAMETER when there is none; VEK_DEVICE_LIST_UNREADABLE when the list cannot be
+// opened.
 VEK_STATUS _VekScanForDevices(VEK_DEVICE_LOCATION* locations, uint32_t* count);
 
 // The same, but a success as soon as one location was stored.
@@ -139,7 +143,7 @@ VEK_STATUS VekGetDeviceLocationList(VEK_DEVICE_LOCATION* locations, uint32_t* co
 // 0 also when the list cannot be opened. A list may come out shorter than this.
 uint32_t VekGetDeviceCount();
 
-// Searches. Without a find they give 0xC86A4006 and leave *found alone.
+// Searches. Without a find they give VEK_NOT_A_PCI_SLOT and leave *found alone.
 VEK_STATUS VekFindFullDeviceLocation(const VEK_DEVICE_LOCATION* location,
                                      VEK_DEVICE_LOCATION* found);
 // The segment is not compared.
@@ -168,6 +172,7 @@ VEK_STATUS VekSetSubstituteDeviceId(const VEK_DEVICE_LOCATION* location, uint16_
 VEK_STATUS VekFindSubstituteDeviceId(const VEK_DEVICE_LOCATION* location, uint16_t* device_id);
 
 // ---- Configuration space through the I/O ports; the segment is ignored ----
+// VEK_IO_FAILURE when the kernel driver does not reach the ports; such a read gives all ones.
 
 // The first 1 to 64 dwords, into a PCI_DEVICE or an array. Only this read shows a substitute ID.
 VEK_STATUS VekReadPciConfigSpace(const VEK_DEVICE_LOCATION& location, void* copy, uint32_t dwords);
@@ -191,8 +196,12 @@ const uint8_t* VekFindPciCapabilityInBuffer(const void* copy, uint8_t id, uint32
 
 // ---- Device records ----
 
-// From what the operating system recorded, or else from the configuration space. For a device that
-// it does not know (any bare location): 0xC86A8002, and only the marker and the IDs are filled.
+constexpr uint32_t VEK_RESOURCE_NONE = 0;
+constexpr uint32_t VEK_RESOURCE_IO = 1;
+constexpr uint32_t VEK_RESOURCE_MEMORY = 2;
+
+// From what the operating system recorded, or else from the configuration space. For an identifier
+// that it does not know: VEK_IO_FAILURE, and only the marker and the IDs are filled.
 VEK_STATUS VekGetDeviceInformation(const VEK_DEVICE_LOCATION* location, VEK_DEVICE* device);
 
 // Tells a VEK_DEVICE from a PCI_DEVICE by its marker. False for null.

@@ -1,0 +1,20 @@
+#include "computer_fixture.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "machine/machine.h"
+#include "vek/os.h"
+
+COMPUTER::COMPUTER(const std::string& text) {
+    MachineStart(text.c_str());
+    const VEK_STATUS status = VekInitializeOsLayer();
+    if (status == VEK_SUCCESS) return;
+    fprintf(stderr, "The library does not start: %s\n", VekDescribeStatus(status));
+    abort();
+}
+
+COMPUTER::~COMPUTER() {
+    VekSetDebugPrintMask(0);
+    (void)VekExitOsLayer();
+}

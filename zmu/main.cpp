@@ -1,1 +1,3 @@
-int main() {}
+#include "program.h"
+
+int main(int count, char** arguments) { return ZmuRun(count, arguments); }

@@ -1,0 +1,58 @@
+#include "machine/models.h"
+
+#include <vector>
+
+#include "machine/model.h"
+
+namespace {
+
+constexpr uint16_t kSecondVendorId = 0x5457;
+
+// A family without a model of its own: a plain register file with one of its identities.
+template <uint16_t DEVICE_ID, uint16_t VENDOR_ID = MACHINE_MAKER_VENDOR_ID>
+MACHINE_MODEL PlainFamily(const char* family) {
+    MACHINE_MODEL model = kPlainModel;
+    model.Family = family;
+    model.Create = [](const char* settings) {
+        return MachineNewPlainDevice(
+            {.VendorId = VENDOR_ID, .DeviceId = DEVICE_ID, .SubsystemVendorId = VENDOR_ID});
+    };
+    return model;
+}
+
+// Later ones hide earlier ones. Made at first use: the utility's computer starts before main.
+std::vector<const MACHINE_MODEL*>& Models() {
+    static const MACHINE_MODEL plain_families[] = {
+        PlainFamily<0x4040>("dovra"),
+        PlainFamily<0x5000>("k20x"),
+        PlainFamily<0x6000>("v12x"),
+        PlainFamily<0x10FB>("lorvex"),
+        PlainFamily<0x8000, kSecondVendorId>("moxel"),
+        PlainFamily<0xA000>("jorsk"),
+        PlainFamily<0xB000>("qelt"),
+    };
+    static std::vector<const MACHINE_MODEL*> models = [] {
+        std::vector<const MACHINE_MODEL*> all = {
+            &kPlainModel,
+        };
+        for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
+        return all;
+    }();
+    return models;
+}
+
+}  // namespace
+
+const MACHINE_MODEL* MachineFindModel(std::string_view family) {
+    for (auto model = Models().rbegin(); model != Models().rend(); ++model) {
+        if ((*model)->Family == family) return *model;
+    }
+    return nullptr;
+}
+
+void MachineAddModel(const MACHINE_MODEL* model) {
+    MachineRemoveModel(model);
+    Models().push_back(model);
+}
+
+void MachineRemoveModel(const MACHINE_MODEL* model) { std::erase(Models(), model); }

@@ -193,6 +193,9 @@ void _VekClearHandleTable();
 
 // ---- Calling a slot: CallSlot(handle->Table.SetLed, handle, on)
 
+// An empty table for an adapter that has none.
+const VEK_ADAPTER_EXTENSION_TABLE& ExtensionOf(VEK_ADAPTER_HANDLE handle);
+
 template <typename Result, typename... Parameters>
 Result CallSlotOr(std::type_identity_t<Result> if_empty, Result (*slot)(Parameters...),
                   std::type_identity_t<Parameters>... arguments) {

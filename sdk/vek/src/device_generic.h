@@ -63,7 +63,7 @@ VEK_STATUS _VekWriteOtp(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t
 // The length of the first run of blank, unlocked words; the last 16 bytes do not count.
 VEK_STATUS _VekGetAvailableOtpSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
-// ---- The pool of transmit buffers. Several threads may take, reference and release buffers;
+// ---- The pool of transmit buffers. Several threads may take, reference, release and count them;
 // nothing else may run meanwhile. An owner is any number of the caller's, such as a queue's.
 
 constexpr uint32_t VEK_NO_TRANSMIT_BUFFER = 0xFFFF'FFFF;

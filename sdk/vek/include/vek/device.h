@@ -216,7 +216,7 @@ VEK_STATUS VekSetTimeSyncSdpClockOut(VEK_ADAPTER_HANDLE handle, const VEK_SCALED
 
 // Mantissas wrap in 64 bits. Aligning gives both values the smaller exponent.
 VEK_STATUS _VekAlignScaledTimeValues(VEK_SCALED_TIME* a, VEK_SCALED_TIME* b);
-// Between a frequency and its period, whose exponent counts downwards.
+// 1000 / mantissa at the next higher exponent, refined until it is exact or the exponent is 0.
 VEK_STATUS _VekInvertScaledTimeValue(const VEK_SCALED_TIME* value, VEK_SCALED_TIME* inverse);
 // 0 when the divisor is.
 uint64_t _VekDivideScaledTimeValues(const VEK_SCALED_TIME* divisor,

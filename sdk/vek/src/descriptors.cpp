@@ -1,0 +1,54 @@
+// Moving descriptors between DMA memory and the process.
+#include <cstring>
+
+#include "device_generic.h"
+#include "vek/os.h"
+
+namespace {
+
+constexpr uint32_t kLastShortType = 3;
+constexpr uint32_t kShortBytes = 16;
+constexpr uint32_t kLongBytes = 32;
+
+// What the trace calls the low and the high dword of each 64 bits.
+struct QUADWORD_NAMES {
+    const char* Low;
+    const char* High;
+};
+
+constexpr QUADWORD_NAMES kShortNames[] = {{"LowPart", "LowPart"}, {"HighPart", "HighPart"}};
+constexpr QUADWORD_NAMES kLongNames[] = {
+    {"PartOne", "LowPart"},
+    {"PartTwo", "HighPart"},
+    {"PartThree", "PartThree"},
+    {"PartFour", "PartFour"},
+};
+
+uint32_t DescriptorBytes(uint32_t type) { return type > kLastShortType ? kLongBytes : kShortBytes; }
+
+bool WorksInPlace(uint8_t direct) { return direct == 1 && VekIsMapToUserEnabled(); }
+
+}  // namespace
+
+void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t direct) {
+    if (WorksInPlace(direct)) return descriptor;
+    return VekKernelToUserMemcpy(local, descriptor, DescriptorBytes(type));
+}
+
+void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct) {
+    if (!WorksInPlace(direct)) VekUserToKernelMemcpy(descriptor, local, DescriptorBytes(type));
+}
+
+void* _VekGetDescriptorAddress(void* descriptor, uint32_t type) { return descriptor; }
+
+void _VekDumpDescriptor(const void* local, uint32_t type) {
+    if (!VekIsTraceEnabled(VEK_TRACE_DESCRIPTORS)) return;
+    const uint32_t bytes = DescriptorBytes(type);
+    const QUADWORD_NAMES* names = bytes == kLongBytes ? kLongNames : kShortNames;
+    uint32_t dwords[kLongBytes / sizeof(uint64_t)][2];
+    memcpy(dwords, local, bytes);
+    for (uint32_t i = 0; i < bytes / sizeof(uint64_t); ++i) {
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, " %s.LowDword:\t%08X %s.HighDword:\t%08X\n",
+                      names[i].Low, dwords[i][0], names[i].High, dwords[i][1]);
+    }
+}

@@ -4,7 +4,8 @@
 // bytes, values of several bytes lie low byte first. Calls on one adapter must not overlap.
 //
 // A transfer that needs flash ownership works under the one that the caller holds, if that is
-// enough, and leaves it held; otherwise it takes ownership itself and gives it back.
+// enough, and leaves it held; otherwise it takes ownership itself and gives it back. Long transfers
+// through the window let go of it for a moment after every 4 KB, whoever took it.
 #pragma once
 #include <cstdint>
 
@@ -120,7 +121,8 @@ VEK_STATUS _VekSerialFlashEraseForLength(VEK_ADAPTER_HANDLE handle, uint32_t len
 VEK_STATUS _VekSerialFlashEraseRange(VEK_ADAPTER_HANDLE handle, uint32_t length, uint8_t opcode,
                                      uint32_t sector_size);
 
-// Programs an erased range by the first of the writers below that gets it done.
+// Programs an erased range by the first of the writers below that gets it done, and reads it back.
+// When ownership is refused or lost, no other writer is tried.
 VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                      uint32_t length, uint32_t offset,
                                      VEK_FLASH_PROGRESS_CALLBACK progress);
@@ -188,7 +190,7 @@ VEK_STATUS _VekFlswWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* da
 VEK_STATUS _VekGetFlashIdAndSize(VEK_ADAPTER_HANDLE handle, uint32_t* size, uint16_t* id);
 uint32_t _VekGetParallelFlashSize(uint16_t id);
 
-// Also true when the flash cannot be read.
+// A byte that cannot be read is not blank.
 bool _VekIsFlashNotBlank(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekParallelFlashWaitToggle(VEK_ADAPTER_HANDLE handle);
 

@@ -1,0 +1,105 @@
+// Erasing a serial flash part over its pins.
+#include <bit>
+
+#include "adapter.h"
+#include "flash_generic.h"
+#include "flash_serial_bus.h"
+
+namespace {
+
+constexpr uint32_t POLL_MICROSECONDS = 100'000;
+constexpr uint32_t SECTOR_POLLS = 100;
+constexpr uint32_t CHIP_POLLS = 600;
+
+VEK_STATUS EraseChip(SERIAL_BUS* bus) {
+    SerialEnableWriting(bus);
+    SerialCommand(bus, bus->Handle->Flash.ChipEraseOpcode);
+    const uint8_t status = SerialWaitWhileBusy(bus, CHIP_POLLS, POLL_MICROSECONDS);
+    return (status & SERIAL_STATUS_BUSY) != 0 ? VEK_TIMEOUT : VEK_SUCCESS;
+}
+
+VEK_STATUS EraseSector(SERIAL_BUS* bus, uint8_t opcode, uint32_t address, uint32_t step) {
+    VekDebugPrint(VEK_TRACE_FLASH, "Erasing Sector cmd(%x) range %d-%d\n", opcode, address,
+                  address + step);
+    SerialEnableWriting(bus);
+    SerialBeginAt(bus, opcode, address);
+    if (SerialEnd(bus) != VEK_SUCCESS) return bus->Status;
+    const uint8_t status = SerialWaitWhileBusy(bus, SECTOR_POLLS, POLL_MICROSECONDS);
+    VekDebugPrint(VEK_TRACE_FLASH, "Status Register = %08X\n", status);
+    if ((status & SERIAL_STATUS_BUSY) == 0) return VEK_SUCCESS;
+    VekDebugPrint(VEK_TRACE_FLASH, "Timeout error on erase\n");
+    return VEK_TIMEOUT;
+}
+
+VEK_STATUS EraseInSteps(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length, uint8_t opcode,
+                        uint32_t step) {
+    if (!IsInsideSerialPart(handle, offset, length)) return VEK_FLASH_INDEX_BAD;
+    if (length == 0) return VEK_SUCCESS;
+    if (step == 0) {
+        const VEK_FLASH_INFO& flash = handle->Flash;
+        if (length != flash.FlashDeviceSize || flash.ChipEraseOpcode == 0) {
+            return VEK_FLASH_INDEX_BAD;
+        }
+        return WithSerialBus(handle, EraseChip);
+    }
+    // An address behind the range may still name the sector in which the range ends: neither the
+    // offset nor every part's step is a multiple of the sector size.
+    const uint32_t sector_mask = ~(std::bit_floor(step) - 1);
+    return WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+        for (uint32_t at = offset; (at & sector_mask) < offset + length; at += step) {
+            const VEK_STATUS status = EraseSector(bus, opcode, at, step);
+            if (status != VEK_SUCCESS) return status;
+        }
+        return VEK_SUCCESS;
+    });
+}
+
+}  // namespace
+
+VEK_STATUS _VekSerialFlashEraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                       uint32_t length) {
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_TIMEOUT;
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    if (flash.SmallSectorSize == 0) {
+        return EraseInSteps(handle, offset, length, flash.BlockEraseOpcode, flash.BlockSize);
+    }
+    return EraseInSteps(handle, offset, length, flash.SmallSectorEraseOpcode,
+                        flash.SmallSectorSize);
+}
+
+VEK_STATUS _VekSerialFlashEraseRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length) {
+    return _VekSerialFlashEraseSectors(handle, offset, length);
+}
+
+VEK_STATUS _VekEraseFlashRegionTimeoutStub(VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                           uint32_t length) {
+    return VEK_TIMEOUT;
+}
+
+VEK_STATUS _VekSerialFlashEraseRange(VEK_ADAPTER_HANDLE handle, uint32_t length, uint8_t opcode,
+                                     uint32_t sector_size) {
+    return EraseInSteps(handle, 0, length, opcode, sector_size);
+}
+
+VEK_STATUS _VekSerialFlashEraseForLength(VEK_ADAPTER_HANDLE handle, uint32_t length) {
+    if (handle == nullptr) return VEK_INVALID_PARAMETER;
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    if (!flash.PartApplied) return VekEraseFlashImage(handle);
+    if (flash.SmallSectorEraseOpcode == 0 ||
+        (flash.BlockEraseOpcode != 0 && flash.SmallSectorSize < length)) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Running large sector erase\n");
+        return _VekSerialFlashEraseRange(handle, length, flash.BlockEraseOpcode, flash.BlockSize);
+    }
+    VekDebugPrint(VEK_TRACE_FLASH, "Running small sector erase\n");
+    return _VekSerialFlashEraseRange(handle, length, flash.SmallSectorEraseOpcode,
+                                     flash.SmallSectorSize);
+}
+
+VEK_STATUS _VekSerialFlashEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle) {
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    if (!flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
+    if (flash.ChipEraseOpcode != 0) return WithSerialBus(handle, EraseChip);
+    if (flash.FlashDeviceSize == 0) return VEK_NO_FLASH;
+    return _VekSerialFlashEraseForLength(handle, flash.FlashDeviceSize);
+}

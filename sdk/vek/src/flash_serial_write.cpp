@@ -1,0 +1,252 @@
+// Programming an erased range of a serial flash part, through the window or over the pins.
+#include "adapter.h"
+#include "flash_generic.h"
+#include "flash_serial_bus.h"
+#include "flash_transfer.h"
+
+namespace {
+
+constexpr uint32_t MAPPED_PROGRAM_MICROSECONDS = 20;
+constexpr uint32_t BYTEWISE_PROGRAM_MICROSECONDS = 15;
+constexpr uint32_t RETRY_MICROSECONDS = 100;
+constexpr uint32_t WORD_PROGRAM_MICROSECONDS = 21;
+constexpr uint32_t PAGE_POLLS = 1000;
+constexpr uint32_t PAGE_POLL_MICROSECONDS = 5;
+
+struct TRANSFER {
+    VEK_ADAPTER_HANDLE Handle;
+    const uint8_t* Data;
+    uint32_t Length;
+    uint32_t Offset;
+    VEK_FLASH_PROGRESS_CALLBACK Progress;
+};
+
+VEK_STATUS WriteFailed(const char* writer, uint32_t offset) {
+    VekDebugPrint(VEK_TRACE_FLASH, "%s: Flash write failed for offset 0x%x\n", writer, offset);
+    return VEK_FLASH_WRITE_FAILED;
+}
+
+// ---- Through the window
+
+// One try; true when the byte reads back.
+using BYTE_PROGRAMMER = bool (*)(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
+
+bool ProgramMappedByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    uint8_t* address = static_cast<uint8_t*>(handle->Flash.FlashWindow) + offset;
+    (void)VekFlashWriteEnable(handle);
+    VekWriteMappedRegister8(address, value);
+    VekDelayMicroseconds(MAPPED_PROGRAM_MICROSECONDS);
+    (void)VekFlashWriteDisable(handle);
+    return VekReadMappedRegister8(address) == value;
+}
+
+bool ProgramByteByFamily(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    (void)VekFlashWriteEnable(handle);
+    (void)VekWriteFlash8(handle, offset, value);
+    VekDelayMicroseconds(BYTEWISE_PROGRAM_MICROSECONDS);
+    (void)VekFlashWriteDisable(handle);
+    uint8_t found = 0;
+    return VekReadFlash8(handle, offset, &found) == VEK_SUCCESS && found == value;
+}
+
+VEK_STATUS ProgramByte(const TRANSFER& transfer, uint32_t index, BYTE_PROGRAMMER program) {
+    const uint32_t offset = transfer.Offset + index;
+    for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
+        if (program(transfer.Handle, offset, transfer.Data[index])) return VEK_SUCCESS;
+        VekDelayMicroseconds(RETRY_MICROSECONDS);
+    }
+    return WriteFailed("_VekSerialFlashUsingBarsWriteImage", offset);
+}
+
+VEK_STATUS GetLengthInWindow(const TRANSFER& transfer, uint32_t* length) {
+    uint32_t window_size = 0;
+    const VEK_STATUS status = VekGetFlashSize(transfer.Handle, &window_size);
+    if (status != VEK_SUCCESS) VekDebugPrint(VEK_TRACE_FLASH, "VekGetFlashSize failed");
+    *length = LengthBelow(transfer.Offset, transfer.Length, window_size);
+    return status;
+}
+
+VEK_STATUS ProgramMappedBytes(const TRANSFER& transfer, uint32_t count) {
+    for (uint32_t i = 0; i < count; i++) {
+        ReportEveryKilobyte(transfer.Progress, i, transfer.Length);
+        VEK_STATUS status = IsFirmwaresTurn(i) ? LetFirmwareAtFlash(transfer.Handle) : VEK_SUCCESS;
+        if (status == VEK_SUCCESS) status = ProgramByte(transfer, i, ProgramMappedByte);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+// *locked_out: the failure is that ownership was not to be had, at the start or later.
+VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* locked_out) {
+    VEK_ADAPTER_HANDLE handle = transfer.Handle;
+    *locked_out = false;
+    if (handle->Flash.FlashWindow == nullptr) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Flash not mapped!");
+        return VEK_INVALID_PARAMETER;
+    }
+    uint32_t count = 0;
+    VEK_STATUS status = GetLengthInWindow(transfer, &count);
+    if (status != VEK_SUCCESS) return status;
+
+    bool started = false;
+    status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
+        started = true;
+        const VEK_STATUS result = ProgramMappedBytes(transfer, count);
+        *locked_out = !OwnsFlash(handle);
+        return result;
+    });
+    if (!started) {
+        VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
+        *locked_out = IsFailureOfFamily(status);
+    }
+    return status;
+}
+
+// ---- Over the pins
+
+// Programs `count` bytes, all in one page, from the data's `index` on.
+using PAGE_PROGRAMMER = VEK_STATUS (*)(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index,
+                                       uint32_t count);
+
+bool FinishesProgramming(SERIAL_BUS* bus) {
+    return (SerialWaitWhileBusy(bus, PAGE_POLLS, PAGE_POLL_MICROSECONDS) & SERIAL_STATUS_BUSY) == 0;
+}
+
+VEK_STATUS ProgramPage(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index, uint32_t count) {
+    SerialEnableWriting(bus);
+    SerialBeginAt(bus, SERIAL_PROGRAM, transfer.Offset + index);
+    for (uint32_t i = 0; i < count; i++) SerialSend(bus, transfer.Data[index + i]);
+    if (SerialEnd(bus) == VEK_SUCCESS && FinishesProgramming(bus)) return VEK_SUCCESS;
+    return WriteFailed("_VekAtmelSerialFlashWriteImage", index);
+}
+
+// Words lie at even addresses. A half that is not part of the data is sent as all ones, which
+// programs nothing.
+VEK_STATUS ProgramWords(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index, uint32_t count) {
+    const uint8_t opcode = transfer.Handle->Flash.ProgramOpcode;
+    const uint32_t start = transfer.Offset + index;
+    const uint32_t end = start + count;
+    const auto byte_at = [&](uint32_t at) {
+        return at >= start && at < end ? transfer.Data[at - transfer.Offset] : ERASED_FLASH_BYTE;
+    };
+    SerialEnableWriting(bus);
+    for (uint32_t at = start & ~1u; at < end; at += 2) {
+        if (at <= start) {
+            SerialBeginAt(bus, opcode, at);
+        } else {
+            SerialBegin(bus, opcode);
+        }
+        SerialSend(bus, byte_at(at));
+        SerialSend(bus, byte_at(at + 1));
+        if (SerialEnd(bus) != VEK_SUCCESS) break;
+        VekDelayMicroseconds(WORD_PROGRAM_MICROSECONDS);
+    }
+    SerialCommand(bus, SERIAL_WRITE_DISABLE);
+    if (FinishesProgramming(bus)) return VEK_SUCCESS;
+    return WriteFailed("_VekSstSerialFlashWriteImage", start);
+}
+
+// The percentage starts where the range lies in the part.
+void ReportPage(const TRANSFER& transfer, uint32_t index, uint32_t part_size) {
+    if (transfer.Progress == nullptr || index % 1024 >= FLASH_PAGE_SIZE) return;
+    const uint64_t share = uint64_t{index} * 100;
+    const uint32_t end = transfer.Offset + transfer.Length;
+    transfer.Progress(share / end + uint64_t{transfer.Offset} * 100 / part_size, share % end);
+}
+
+VEK_STATUS WritePageByPage(const TRANSFER& transfer, PAGE_PROGRAMMER program) {
+    uint32_t part_size = 0;
+    if (VekGetFlashChipSize(transfer.Handle, &part_size) != VEK_SUCCESS || part_size == 0) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Failed to read flash chip size\n");
+        return VEK_NO_FLASH;
+    }
+    if (!IsInsideSerialPart(transfer.Handle, transfer.Offset, transfer.Length)) {
+        return VEK_FLASH_INDEX_BAD;
+    }
+    return WithSerialBus(transfer.Handle, [&](SERIAL_BUS* bus) {
+        for (uint32_t index = 0; index < transfer.Length;) {
+            ReportPage(transfer, index, part_size);
+            const uint32_t count = LengthInPage(transfer.Offset + index, transfer.Length - index);
+            const VEK_STATUS status = program(bus, transfer, index, count);
+            if (status != VEK_SUCCESS) return status;
+            index += count;
+        }
+        return VEK_SUCCESS;
+    });
+}
+
+VEK_STATUS ReadBack(SERIAL_BUS* bus, const TRANSFER& transfer) {
+    SerialBeginAt(bus, SERIAL_READ, transfer.Offset);
+    uint32_t equal = 0;
+    while (equal < transfer.Length && SerialReceive(bus) == transfer.Data[equal]) equal++;
+    if (SerialEnd(bus) == VEK_SUCCESS && equal == transfer.Length) return VEK_SUCCESS;
+    return WriteFailed("_VekSerialFlashWriteImage", transfer.Offset + equal);
+}
+
+// A part does not tell when it was protected or not erased, so the range is read back.
+VEK_STATUS WriteOverPins(const TRANSFER& transfer) {
+    const VEK_FLASH_KIND kind = transfer.Handle->Flash.Kind;
+    if (kind != VEK_FLASH_KIND_PAGES && kind != VEK_FLASH_KIND_AUTO_INCREMENT) {
+        return VEK_FLASH_ID_UNKNOWN;
+    }
+    const VEK_STATUS status =
+        WritePageByPage(transfer, kind == VEK_FLASH_KIND_PAGES ? ProgramPage : ProgramWords);
+    if (status != VEK_SUCCESS) return status;
+    return WithSerialBus(transfer.Handle, [&](SERIAL_BUS* bus) { return ReadBack(bus, transfer); });
+}
+
+}  // namespace
+
+VEK_STATUS _VekSerialFlashUsingBarsWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                              uint32_t length, uint32_t offset,
+                                              VEK_FLASH_PROGRESS_CALLBACK progress) {
+    bool locked_out = false;
+    return WriteThroughMapping({handle, data, length, offset, progress}, &locked_out);
+}
+
+VEK_STATUS _VekSerialFlashWriteImageBytewise(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                             uint32_t length, uint32_t offset,
+                                             VEK_FLASH_PROGRESS_CALLBACK progress) {
+    const TRANSFER transfer = {handle, data, length, offset, progress};
+    uint32_t count = 0;
+    VEK_STATUS status = GetLengthInWindow(transfer, &count);
+    for (uint32_t i = 0; i < count && status == VEK_SUCCESS; i++) {
+        ReportEveryKilobyte(progress, i, length);
+        status = ProgramByte(transfer, i, ProgramByteByFamily);
+    }
+    return status;
+}
+
+VEK_STATUS _VekAtmelSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                          uint32_t length, uint32_t offset,
+                                          VEK_FLASH_PROGRESS_CALLBACK progress) {
+    return WritePageByPage({handle, data, length, offset, progress}, ProgramPage);
+}
+
+VEK_STATUS _VekSstSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                        uint32_t length, uint32_t offset,
+                                        VEK_FLASH_PROGRESS_CALLBACK progress) {
+    return WritePageByPage({handle, data, length, offset, progress}, ProgramWords);
+}
+
+VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                     uint32_t length, uint32_t offset,
+                                     VEK_FLASH_PROGRESS_CALLBACK progress) {
+    if (!handle->Flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
+    const uint32_t part_size = handle->Flash.FlashDeviceSize;
+    if (part_size != 0 && !RangeFits(offset, length, part_size)) return VEK_FLASH_INDEX_BAD;
+
+    bool locked_out = false;
+    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &locked_out);
+    if (locked_out) return status;  // the pins are no way around the flash's owner
+    if (status == VEK_NOT_IMPLEMENTED) {
+        status = _VekSerialFlashWriteImageBytewise(handle, data, length, offset, progress);
+    }
+    uint32_t done = 0;
+    if (status == VEK_SUCCESS) {
+        done = LengthBelow(offset, length, UsableFlashSize(handle));
+        if (done == length) return ReportEnd(progress, VEK_SUCCESS);
+    }
+    return ReportEnd(progress,
+                     WriteOverPins({handle, data + done, length - done, offset + done, progress}));
+}

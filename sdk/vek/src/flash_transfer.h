@@ -1,0 +1,135 @@
+// What the generic flash services share among themselves: ranges, progress reports and ownership.
+#pragma once
+#include <cstdint>
+
+#include "adapter.h"
+
+constexpr uint8_t ERASED_FLASH_BYTE = 0xFF;
+constexpr uint32_t FLASH_PAGE_SIZE = 256;  // programming wraps within a page
+constexpr uint32_t FLASH_PROGRAM_TRIES = 25;
+
+constexpr bool RangeFits(uint32_t offset, uint32_t length, uint32_t size) {
+    return offset <= size && length <= size - offset;
+}
+
+// How much of a range lies below `limit`.
+constexpr uint32_t LengthBelow(uint32_t offset, uint32_t length, uint32_t limit) {
+    if (offset >= limit) return 0;
+    return length < limit - offset ? length : limit - offset;
+}
+
+// How much of a range lies in the page of its first byte.
+constexpr uint32_t LengthInPage(uint32_t offset, uint32_t length) {
+    return LengthBelow(offset % FLASH_PAGE_SIZE, length, FLASH_PAGE_SIZE);
+}
+
+// Whatever the size query answers: it calls every parallel part unknown, and still knows its size.
+inline uint32_t UsableFlashSize(VEK_ADAPTER_HANDLE handle) {
+    uint32_t size = 0;
+    (void)VekGetFlashSize(handle, &size);
+    return size;
+}
+
+// A read whose value nobody needs, before or after programming.
+inline void TouchFlash(VEK_ADAPTER_HANDLE handle) {
+    uint8_t unused = 0;
+    (void)VekReadFlash8(handle, 0, &unused);
+}
+
+// For an operation that a family is free to lack.
+constexpr bool IsFailureOfFamily(VEK_STATUS status) {
+    return status != VEK_SUCCESS && status != VEK_NOT_IMPLEMENTED;
+}
+
+// ---- Progress; `total` is not 0
+
+inline void ReportProgress(VEK_FLASH_PROGRESS_CALLBACK progress, uint64_t done, uint64_t total) {
+    if (progress != nullptr) progress(done * 100 / total, done * 100 % total);
+}
+
+inline void ReportEveryKilobyte(VEK_FLASH_PROGRESS_CALLBACK progress, uint32_t done,
+                                uint32_t total) {
+    if (done % 1024 == 0) ReportProgress(progress, done, total);
+}
+
+// Reports 100 percent after a success, and hands the status on.
+inline VEK_STATUS ReportEnd(VEK_FLASH_PROGRESS_CALLBACK progress, VEK_STATUS status) {
+    if (status == VEK_SUCCESS) ReportProgress(progress, 1, 1);
+    return status;
+}
+
+// ---- Ownership
+
+inline bool OwnsFlash(VEK_ADAPTER_HANDLE handle) {
+    return handle->Flash.ReadOwned || handle->Flash.WriteOwned;
+}
+
+inline VEK_STATUS WarnOfStrayRelease() {
+    VekDebugPrint(VEK_TRACE_FLASH,
+                  "Warning! Trying to release flash ownership that was not acquired!\n");
+    return VEK_SUCCESS;
+}
+
+// Whether a family that keeps no flash ownership gets the work done without it.
+enum class FLASH_OWNERSHIP { REQUIRED, IF_KEPT };
+
+// Runs `work` under ownership of at least this mode, and gives back only what it took itself.
+template <typename Work>
+VEK_STATUS WithFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t mode, FLASH_OWNERSHIP need,
+                              Work work) {
+    if (mode == VEK_FLASH_OWNERSHIP_WRITE ? handle->Flash.WriteOwned : OwnsFlash(handle)) {
+        return work();
+    }
+    VEK_STATUS status = VekAcquireFlashOwnership(handle, mode);
+    if (status == VEK_NOT_IMPLEMENTED && need == FLASH_OWNERSHIP::IF_KEPT) return work();
+    if (status != VEK_SUCCESS) return status;
+    status = work();
+    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
+    return status;
+}
+
+// A long transfer lets the firmware at the flash after every so many bytes.
+constexpr bool IsFirmwaresTurn(uint32_t bytes_done) {
+    return bytes_done != 0 && bytes_done % 4096 == 0;
+}
+
+// Gives up the ownership that is held and takes it again; after a failure none is held.
+inline VEK_STATUS LetFirmwareAtFlash(VEK_ADAPTER_HANDLE handle) {
+    constexpr uint32_t PAUSE_MILLISECONDS = 5;
+    const uint8_t mode =
+        handle->Flash.WriteOwned ? VEK_FLASH_OWNERSHIP_WRITE : VEK_FLASH_OWNERSHIP_READ;
+    (void)VekReleaseFlashOwnership(handle);
+    VekDelayMilliseconds(PAUSE_MILLISECONDS);
+    const VEK_STATUS status = VekAcquireFlashOwnership(handle, mode);
+    if (status != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_FLASH | VEK_TRACE_ERROR, "Lost flash access!\n");
+    }
+    return status;
+}
+
+// ---- Modules
+
+struct FLASH_MODULE_LIST {
+    uint32_t Modules[VEK_FLASH_MODULE_LAST_IN_IMAGE + 1];
+    uint32_t Count;
+};
+
+// The modules of a combined image that the family has, in ascending order. `left_out` has a bit for
+// each module that is of no interest.
+inline FLASH_MODULE_LIST ListFlashModules(VEK_ADAPTER_HANDLE handle, uint32_t left_out = 0) {
+    FLASH_MODULE_LIST list = {};
+    for (uint32_t module = 0; module <= VEK_FLASH_MODULE_LAST_IN_IMAGE; module++) {
+        if ((left_out >> module & 1) == 0 && VekIsFlashModuleSupported(handle, module)) {
+            list.Modules[list.Count++] = module;
+        }
+    }
+    return list;
+}
+
+// ---- Parallel parts
+
+using FLASH_IMAGE_WRITER = VEK_STATUS (*)(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
+                                          uint32_t length, VEK_FLASH_PROGRESS_CALLBACK progress);
+
+// Null for an ID that is no programmable parallel part's.
+FLASH_IMAGE_WRITER _VekFindParallelFlashWriter(uint16_t id);

@@ -4,10 +4,24 @@
 #pragma once
 #include <cstdint>
 
+#include "vek/os.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
 struct brenq_aq_desc;
+
+// Makes `request` until its answer is not "Flash is busy.", and returns the last answer. NVM
+// requests take the defaults, which are 180 s.
+template <typename Request>
+VEK_STATUS _VekBrenqBaseDriverRetry(Request request, uint32_t tries = 1800,
+                                    uint32_t pause_ms = 100) {
+    VEK_STATUS status = request();
+    for (uint32_t made = 1; status == VEK_FLASH_BUSY && made < tries; ++made) {
+        VekDelayMilliseconds(pause_ms);
+        status = request();
+    }
+    return status;
+}
 
 // The firmware's answer replaces descriptor, buffer and *length (bytes). With `wait` the answer is
 // fetched only once the base driver reports that it is done.

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "vek/flash.h"
+#include "vek/operations.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -32,6 +33,7 @@ VEK_STATUS _VekBrenqReadFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8
 VEK_STATUS _VekBrenqReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t* value);
 VEK_STATUS _VekBrenqReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);
 
+// A value that does not lie inside the part is refused, for the part would wrap around.
 // Through the window (blank NVM) the least significant byte lands at `offset`; through the
 // embedded processor (all other cases) the most significant one.
 VEK_STATUS _VekBrenqWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
@@ -52,3 +54,18 @@ VEK_STATUS _VekBrenqReleaseFlashAccess(VEK_ADAPTER_HANDLE handle);
 // VekAcquireFlashOwnership and VekReleaseFlashOwnership, which remember what is held.
 VEK_STATUS _VekBrenqAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write);
 VEK_STATUS _VekBrenqReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
+
+// Whether the library has recorded read or write ownership.
+bool _VekBrenqOwnsFlash(VEK_ADAPTER_HANDLE handle);
+
+// Runs `work`, which returns a VEK_STATUS, under whichever ownership is held, and else under read
+// ownership taken for it. Asking the library for read ownership would drop a write lock.
+template <typename Work>
+VEK_STATUS _VekBrenqWithReadOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
+    if (_VekBrenqOwnsFlash(handle)) return work();
+    const VEK_STATUS acquired = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_READ);
+    if (acquired != VEK_SUCCESS) return acquired;
+    const VEK_STATUS status = work();
+    (void)VekReleaseFlashOwnership(handle);
+    return status;
+}

@@ -42,6 +42,10 @@ constexpr BIT_FIELD BRENQ_PORT_NUMBER = Bits(1, 0);
 constexpr uint32_t BRENQ_PCI_FEATURES = 0xBE4A8;
 constexpr BIT_FIELD BRENQ_PCI_FEATURES_WIDE_FUNCTION_NUMBER = Bits(4, 4);
 
+constexpr uint32_t BRENQ_PCI_SETUP = 0xBE480;
+constexpr BIT_FIELD BRENQ_PCI_SETUP_OFF_FOR_TRAFFIC =
+    Bits(13, 13);  // cleared before queues are used
+
 constexpr uint32_t BRENQ_FUNCTION_ID = 0x9C000;
 constexpr BIT_FIELD BRENQ_FUNCTION_ID_WIDE_NUMBER = Bits(7, 0);
 constexpr BIT_FIELD BRENQ_FUNCTION_ID_NUMBER = Bits(2, 0);
@@ -129,6 +133,28 @@ constexpr BIT_FIELD BRENQ_BYTE_PROGRAMMER_WRITE = Bits(24, 24);
 constexpr BIT_FIELD BRENQ_BYTE_PROGRAMMER_OFFSET = Bits(23, 0);
 
 constexpr uint32_t BRENQ_BYTE_PROGRAMMER_DATA = 0xB6124;
+
+// The SPI controller through which the second generation reaches its flash
+
+constexpr uint32_t BRENQ_SPI_COMMAND = 0xB70F4;
+constexpr uint32_t BRENQ_SPI_COMMAND_READ = 0x11000;
+constexpr uint32_t BRENQ_SPI_COMMAND_WRITE = 0x21000;
+constexpr uint32_t BRENQ_SPI_COMMAND_ERASE_SECTOR = 0x41000;
+
+constexpr uint32_t BRENQ_SPI_OFFSET = 0xB70F8;
+constexpr uint32_t BRENQ_SPI_BYTE_COUNT = 0xB70FC;
+constexpr uint32_t BRENQ_SPI_WRITE_FIFO = 0xB7100;
+constexpr uint32_t BRENQ_SPI_READ_FIFO = 0xB7300;
+
+constexpr uint32_t BRENQ_SPI_CONTROL = 0xB7020;
+constexpr BIT_FIELD BRENQ_SPI_CONTROL_BUSY = Bits(31, 31);
+constexpr BIT_FIELD BRENQ_SPI_CONTROL_READ_DWORDS = Bits(15, 8);
+constexpr uint32_t BRENQ_SPI_START_READ = 0x80000003;
+constexpr uint32_t BRENQ_SPI_START_CHANGE = 0xC0000003;  // a write or an erase
+
+constexpr uint32_t BRENQ_SPI_RESULT = 0xB7024;
+constexpr BIT_FIELD BRENQ_SPI_RESULT_ERROR = Bits(31, 31);  // also for an offset beyond the part
+constexpr BIT_FIELD BRENQ_SPI_RESULT_SIZE_MISMATCH = Bits(30, 30);
 
 // Frames, filters and queues
 

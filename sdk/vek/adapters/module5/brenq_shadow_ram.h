@@ -2,8 +2,8 @@
 // it says about the NVM. Words count from 0.
 //
 // Reads run under whichever flash ownership the caller holds, else they take read ownership for
-// their duration. Writes and the checksum update take write ownership and leave none behind, not
-// even the caller's.
+// their duration. Writes, the checksum's update and its verification take ownership and leave none
+// behind, not even the caller's.
 #pragma once
 #include <cstdint>
 
@@ -32,7 +32,8 @@ VEK_STATUS _VekBrenqWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 // Such as "1.34 MAP2.05": `text` needs room for 13 characters and changes only on success.
 VEK_STATUS _VekBrenqGetNvmVersionString(VEK_ADAPTER_HANDLE handle, char* text);
 
-// The part number of the board. *length is the room of `text`.
+// The part number of the board. *length is the room of `text`; when that is too small, it
+// becomes the room needed.
 VEK_STATUS _VekBrenqReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
 uint8_t _VekBrenqIsFlashModuleIdValid(VEK_ADAPTER_HANDLE handle, uint32_t module);

@@ -1,0 +1,329 @@
+#include "module5/brenq_function_table.h"
+
+#include "adapter.h"
+#include "device_generic.h"
+#include "flash_generic.h"
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_admin_operations.h"
+#include "module5/brenq_base_driver.h"
+#include "module5/brenq_feature_config.h"
+#include "module5/brenq_firmware.h"
+#include "module5/brenq_flash.h"
+#include "module5/brenq_integrated_flash.h"
+#include "module5/brenq_queue_setup.h"
+#include "module5/brenq_register_access.h"
+#include "module5/brenq_shadow_ram.h"
+#include "vek/pci_ids.h"
+
+namespace {
+
+using TABLE = VEK_ADAPTER_FUNCTION_TABLE;
+
+// ---- Every adapter
+
+void FillLifeCycle(TABLE* table) {
+    table->FillFunctionTable = _VekBrenqFillFunctionTable;
+    table->InitializeAdapter = _VekBrenqInitializeAdapter;
+    table->ReleaseAdapter = _VekBrenqReleaseAdapter;
+    // PENDING: StartAdapter, StopAdapter, ResetAdapter
+}
+
+void FillRegisters(TABLE* table) {
+    table->GetRegisterBaseAddress = _VekBrenqGetRegisterBaseAddress;
+    table->ReadMacRegister32 = _VekBrenqReadMacRegister32;
+    table->WriteMacRegister32 = _VekBrenqWriteMacRegister32;
+    table->GetAuxiliaryRegionSize = _VekBrenqGetMsixBarSize;
+    table->ReadAuxiliaryRegister32 = _VekReadAuxiliaryRegister32;
+    table->WriteAuxiliaryRegister32 = _VekWriteAuxiliaryRegister32;
+    table->GetMsiCapability = _VekGenericGetMsiCapability;
+    table->GetMsixInformation = _VekGenericGetMsixInformation;
+}
+
+void FillFirmwareState(TABLE* table) {
+    table->GetFirmwareVersionString = _VekBrenqGetFirmwareVersionString;
+    table->GetFirmwareStatus = _VekBrenqGetFirmwareStatus;
+    table->CheckOverheating = _VekBrenqCheckOverheating;
+}
+
+void FillNvmQueries(TABLE* table) {
+    table->GetFlashAccessMode = _VekBrenqGetFlashAccessMode;
+    table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
+    // PENDING: ValidateImageForUpdate
+}
+
+void FillLedsAndPhy(TABLE* table) {
+    // PENDING: SetLed, both blinks, GetPhyType, GetPortNumber, PHY registers, ID and address
+}
+
+void FillI2C(TABLE* table) {
+    // PENDING: I2C bytes, EEPROM and combined, GetSfpType, PHY flash ownership, PHY ID NVM
+    // PENDING: GetExternalPhyFirmwareVersion (_VekAquantiaGetExternalPhyFirmwareVersion)
+}
+
+void FillLink(TABLE* table) {
+    // PENDING: link state, settings, modes and capabilities, media and module type, SetLineLoopback
+}
+
+void FillOffloads(TABLE* table) {
+    table->InitializeCapabilities = _VekBrenqInitializeCapabilities;
+    // PENDING: checksum offload, RSS with ReadRetaEntry, time sync, wake-up, FCoE, BCN, FIFO size
+}
+
+void FillQueueResources(TABLE* table) {
+    table->GetMaxFrameSize = _VekBrenqGetMaxFrameSize;
+    // PENDING: allocating and freeing, counts, current queues, units, descriptor types
+}
+
+void FillTransmitAndReceive(TABLE* table) {
+    table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
+    // PENDING: loading, transmitting and receiving
+}
+
+void FillFiltersAndStatistics(TABLE* table) {
+    // PENDING: promiscuous mode, addresses, VLAN, statistics
+}
+
+void FillNvmExtensions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
+    extension->GetNvmImageParameter = _VekBrenqGetNvmImageParameter;
+    // PENDING: PreserveFeatureConfiguration
+}
+
+void FillVirtualFunctions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
+    // PENDING: EnableQueue, DisableQueue and the entries of the virtual functions
+}
+
+// ---- By the ways to registers and firmware
+
+void FillConfigSpaceRegisters(TABLE* table) {
+    table->ReadMacRegister32 = _VekReadMacRegister32ThroughConfig;
+    table->WriteMacRegister32 = _VekWriteMacRegister32ThroughConfig;
+    table->TestCsrAccessViaPciIo = _VekBrenqTestCsrAccessViaPciIo;
+}
+
+void FillAdminQueue(TABLE* table) {
+    table->InitializeAdminQ = _VekBrenqInitializeAdminQ;
+    table->StopAdminQ = _VekBrenqStopAdminQ;
+    table->SendAdminQCommand = _VekBrenqSendAdminQCommand;
+    table->CleanupAdminQ = _VekBrenqCleanupAdminQ;
+    table->ReceiveAdminQEvent = _VekBrenqReceiveAdminQEvent;
+}
+
+void FillFirmwareServices(TABLE* table) {
+    table->AddUdpTunnel = _VekBrenqAddUdpTunnel;
+    table->DelUdpTunnel = _VekBrenqDelUdpTunnel;
+    table->WriteNvmFeatureConfig = _VekBrenqWriteNvmFeatureConfig;
+    table->ReadNvmFeatureConfig = _VekBrenqReadNvmFeatureConfig;
+    table->WriteNvmFeatureConfigDirect = _VekBrenqWriteNvmFeatureConfigDirect;
+    table->ReadNvmFeatureConfigDirect = _VekBrenqReadNvmFeatureConfigDirect;
+    table->ReadAltRam32 = _VekBrenqReadAltRam32;
+    table->WriteAltRam32 = _VekBrenqWriteAltRam32;
+    table->ReadAltRam = _VekBrenqReadAltRam;
+    table->WriteAltRam = _VekBrenqWriteAltRam;
+    table->GetAltRamSize = _VekBrenqGetAltRamSize;
+    // PENDING: SendNvmUpdateCommand
+}
+
+void FillBaseDriverServices(TABLE* table) {
+    table->WriteNvmFeatureConfig = _VekBrenqBaseDriverWriteNvmFeatureConfig;
+    table->ReadNvmFeatureConfig = _VekBrenqBaseDriverReadNvmFeatureConfig;
+    table->WriteNvmFeatureConfigDirect = _VekBrenqBaseDriverWriteNvmFeatureConfigDirect;
+    table->ReadNvmFeatureConfigDirect = _VekBrenqBaseDriverReadNvmFeatureConfigDirect;
+    // PENDING: SendNvmUpdateCommand (the same as with an admin queue)
+}
+
+// ---- The shadow RAM
+
+void FillShadowRamWords(TABLE* table) {
+    table->GetEepromSize = _VekBrenqGetShadowRamSize;
+    table->ReadEeprom16 = _VekBrenqReadShadowRam16;
+    table->ReadEepromBuffer16 = _VekBrenqReadShadowRamBuffer16;
+    table->WriteEeprom16 = _VekBrenqWriteShadowRam16;
+    table->UpdateEepromChecksum = _VekBrenqUpdateShadowRamSwChecksum;
+    table->VerifyEepromChecksum = _VekBrenqVerifyShadowRamSwChecksum;
+    table->CalculateEepromChecksum = _VekBrenqCalculateShadowRamSwChecksum;
+    table->GetNvmVersionString = _VekBrenqGetNvmVersionString;
+    table->IsFlashModuleIdValid = _VekBrenqIsFlashModuleIdValid;
+    table->ReadETrackId = _VekBrenqReadETrackId;
+    table->WriteETrackId = _VekBrenqWriteETrackId;
+    table->ReadPbaString = _VekBrenqReadPbaString;
+}
+
+void FillMacAddresses(TABLE* table) {
+    // PENDING: ReadMacAddressFromNvm, WriteMacAddressToEeprom, the read and the write by index
+}
+
+void FillShadowRamImages(TABLE* table) {
+    // PENDING: WriteEepromImage, ...ToBuffer, ...KeepConfig, WriteSharedEepromImage
+}
+
+void FillBlankShadowRam(TABLE* table) {
+    table->UpdateEepromChecksum = nullptr;  // PENDING: _VekBrenqBlankFlashUpdateChecksum
+    // PENDING: _VekBrenqBlankFlashWriteMacAddressByIndex
+}
+
+void FillNvmVerification(TABLE* table) {
+    // PENDING: VerifyNvm
+    table->VerifyNvmModule = _VekGenericVerifyNvmModule;
+}
+
+void FillBaseDriverShadowRam(TABLE* table) {
+    table->ReadEeprom16 = _VekBrenqBaseDriverReadEeprom16;
+    table->ReadEepromBuffer16 = _VekBrenqBaseDriverReadEepromBuffer16;
+    table->WriteEeprom16 = _VekBrenqBaseDriverWriteEeprom16;
+    table->UpdateEepromChecksum = _VekBrenqBaseDriverUpdateEepromChecksum;
+    // PENDING: _VekBrenqBaseDriverWriteSharedEepromImage
+    FillNvmVerification(table);
+}
+
+void FillShadowRam(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    FillShadowRamWords(table);
+    FillMacAddresses(table);
+    FillShadowRamImages(table);
+    if (_VekBrenqHw(handle)->nvm.blank) FillBlankShadowRam(table);
+    if (_VekBrenqUsesBaseDriver(handle)) FillBaseDriverShadowRam(table);
+}
+
+// ---- The flash
+
+void FillFlashReads(TABLE* table) {
+    table->ReadFlash32 = _VekBrenqReadFlash32;
+    table->ReadFlash16 = _VekBrenqReadFlash16;
+    table->ReadFlash8 = _VekBrenqReadFlash8;
+    // PENDING: ReadFlashImage
+    table->GetFlashSize = _VekBrenqGetFlashSize;
+    table->GetFlashId = _VekBrenqGetFlashId;
+    table->GetFlashInformation = _VekBrenqGetFlashInformation;
+    table->AcquireFlashOwnership = _VekBrenqAcquireFlashOwnership;
+    table->ReleaseFlashOwnership = _VekBrenqReleaseFlashOwnership;
+    table->FlashWriteEnable = _VekFlashWriteEnableNop;
+    table->FlashWriteDisable = _VekFlashWriteDisableNop;
+    table->VerifyFlash = _VekGenericVerifyFlash;
+    table->IsNvmFeatureConfigSupported = _VekBrenqIsNvmFeatureConfigSupported;
+}
+
+void FillIntegratedFlashWriters(TABLE* table) {
+    table->GetFlashSize = _VekWqkGetFlashSize;
+    table->EraseFlashImage = _VekWqkEraseFlashImage;
+    // PENDING: _VekWqkWriteFlashImage, _VekWqkWriteFlashImageEx
+}
+
+void FillSerialFlashWriters(TABLE* table) {
+    table->EraseFlashImage = _VekBrenqEraseFlashImage;
+    // PENDING: WriteFlashImage; _VekBrenqWriteFlashImageEx, also as WriteSharedFlashImageEx
+    table->WriteFlash32 = _VekBrenqWriteFlash32;
+    table->WriteFlash16 = _VekBrenqWriteFlash16;
+    table->WriteFlash8 = _VekBrenqWriteFlash8;
+    table->EraseFlashRegion = _VekSerialFlashEraseRegion;
+    table->WriteFlashRegion = _VekGenericWriteFlashRegion;
+    table->WriteFlashRegionEx = _VekGenericWriteFlashRegionEx;
+}
+
+void FillFlashModules(TABLE* table) {
+    // PENDING: the slots that ClearFlashModules names, up to WriteSharedFlashImageEx
+    FillNvmVerification(table);
+}
+
+// A blank NVM has no modules, but the first fill runs before anybody knows that it is blank.
+void ClearFlashModules(TABLE* table) {
+    table->IsFlashModuleSupported = nullptr;
+    table->GetFlashModuleSize = nullptr;
+    table->ReadFlashModuleSizeField = nullptr;
+    table->GetModuleFromComboImage = nullptr;
+    table->GetFlashModulePointer = nullptr;
+    table->GetFlashModuleOffset = nullptr;
+    table->ReadFlashModule = nullptr;
+    table->UpdateFlashModule = nullptr;
+    table->WriteSharedFlashImageEx = nullptr;
+    table->VerifyNvm = nullptr;
+    table->VerifyNvmModule = nullptr;
+}
+
+void FillBaseDriverFlash(TABLE* table) {
+    // PENDING: the base driver's reads, size, modules and ownership; WriteSharedFlashImageEx
+    FillNvmVerification(table);
+}
+
+void FillFlash(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    const bool blank = _VekBrenqHw(handle)->nvm.blank;
+    FillFlashReads(table);
+    if (blank) ClearFlashModules(table);
+    if (_VekBrenqBypassesFirmware(handle)) {
+        if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) {
+            FillIntegratedFlashWriters(table);
+        } else {
+            FillSerialFlashWriters(table);
+        }
+    }
+    if (!blank) FillFlashModules(table);
+    if (_VekBrenqUsesBaseDriver(handle)) FillBaseDriverFlash(table);
+}
+
+// ---- By the controller and its external PHY
+
+void FillSideband(TABLE* table) {
+    // PENDING: ReadSbMvrxRegister, WriteSbMvrxRegister
+}
+
+void FillAquantiaPhy(TABLE* table) {
+    // PENDING: the PHY flash with its ownership, the blink through the PHY, ResetPhy
+}
+
+void FillCortinaPhy(TABLE* table) {
+    // PENDING: the PHY EEPROM, address, firmware version and registers of the 10 GbE module
+}
+
+void FillQlxPhy(TABLE* table) {
+    // PENDING: ResetPhy, firmware upload, the PHY EEPROM, thermal data, SetLineLoopback, FEC
+}
+
+void FillExternalPhy(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    switch (handle->Ids.DeviceId) {
+        case VEK_DEVICE_R862_T1:
+        case VEK_DEVICE_R862_T2:
+        case VEK_DEVICE_R863_T1:
+        case VEK_DEVICE_R863_T2:
+            handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_FLASH;
+            FillAquantiaPhy(table);
+            break;
+        case VEK_DEVICE_R863_P6:
+            handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_EEPROM;
+            FillCortinaPhy(table);
+            break;
+        case VEK_DEVICE_R864_P1:
+        case VEK_DEVICE_R864_P2:
+            handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_EEPROM;
+            FillQlxPhy(table);
+            break;
+    }
+}
+
+}  // namespace
+
+void _VekBrenqFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t init_flags) {
+    TABLE* table = &handle->Table;
+    FillLifeCycle(table);
+    FillRegisters(table);
+    FillFirmwareState(table);
+    FillNvmQueries(table);
+    FillLedsAndPhy(table);
+    FillI2C(table);
+    FillLink(table);
+    FillOffloads(table);
+    FillQueueResources(table);
+    FillTransmitAndReceive(table);
+    FillFiltersAndStatistics(table);
+    FillNvmExtensions(handle->Extension);
+    FillVirtualFunctions(handle->Extension);
+
+    // These add to the slots above and replace some of them.
+    if ((init_flags & VEK_INIT_REGISTERS_BY_CONFIG_SPACE) != 0) FillConfigSpaceRegisters(table);
+    if (handle->InitFlags != 0 && !VekIsDriverlessMode()) {
+        FillAdminQueue(table);
+        FillFirmwareServices(table);
+    }
+    if (_VekBrenqUsesBaseDriver(handle)) FillBaseDriverServices(table);
+    if ((handle->InitFlags & VEK_INIT_SHADOW_RAM) != 0) FillShadowRam(handle, table);
+    if ((handle->InitFlags & VEK_INIT_FLASH) != 0) FillFlash(handle, table);
+    if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) FillSideband(table);
+    FillExternalPhy(handle, table);
+}

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "machine/brenq/brenq_model.h"
 #include "machine/model.h"
 
 namespace {
@@ -34,6 +35,7 @@ std::vector<const MACHINE_MODEL*>& Models() {
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
             &kPlainModel,
+            &kBrenqModel,
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

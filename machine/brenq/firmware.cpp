@@ -1,0 +1,150 @@
+// The firmware's general commands: version, registers, MAC addresses, and those that it only
+// accepts.
+#include <optional>
+
+#include "machine/brenq/admin_queue.h"
+#include "machine/brenq/shadow_ram.h"
+
+namespace brenq_model {
+namespace {
+
+constexpr BYTES FIRMWARE_BUILD = {20, 4};
+constexpr BYTES FIRMWARE_MAJOR = {24, 2};
+constexpr BYTES FIRMWARE_MINOR = {26, 2};
+constexpr BYTES API_MAJOR = {28, 2};
+constexpr BYTES API_MINOR = {30, 2};
+
+constexpr BYTES REGISTER_OFFSET = {20, 4};
+constexpr BYTES REGISTER_HIGH_HALF = {24, 4};
+constexpr BYTES REGISTER_VALUE = {28, 4};
+
+constexpr BYTES ADDRESSES_VALID = {16, 2};
+constexpr uint16_t LAN_ADDRESS_VALID = 0x10;
+constexpr uint16_t PORT_ADDRESS_VALID = 0x40;
+constexpr uint32_t ADDRESS_LIST_BYTES = 24;
+constexpr BYTES LAN_ADDRESS = {0, 6};
+constexpr BYTES PORT_ADDRESS = {12, 6};
+// Both with the address's earliest byte as their most significant.
+constexpr BYTES NEW_ADDRESS_START = {18, 2};
+constexpr BYTES NEW_ADDRESS_END = {20, 4};
+
+struct ADDRESSES {
+    std::optional<uint64_t> Lan;  // in place of the NVM's
+};
+
+uint16_t Accept(FUNCTION& function, COMMAND& command) { return BRENQ_MODEL_DONE; }
+
+uint16_t AcceptWithZeros(FUNCTION& function, COMMAND& command) {
+    return command.NewReply(command.Room()) ? BRENQ_MODEL_DONE : BRENQ_MODEL_BAD_BUFFER;
+}
+
+uint16_t GetVersion(FUNCTION& function, COMMAND& command) {
+    const BRENQ_MODEL_SWITCHES& switches = function.Controller->Switches;
+    command.Put(FIRMWARE_BUILD, switches.FirmwareBuild);
+    command.Put(FIRMWARE_MAJOR, switches.FirmwareMajor);
+    command.Put(FIRMWARE_MINOR, switches.FirmwareMinor);
+    command.Put(API_MAJOR, switches.ApiMajor);
+    command.Put(API_MINOR, switches.ApiMinor);
+    return BRENQ_MODEL_DONE;
+}
+
+bool NamesRegister(const COMMAND& command) {
+    return command.Get(REGISTER_OFFSET) < REGISTER_SPACE && command.Get(REGISTER_OFFSET) % 4 == 0;
+}
+
+uint16_t GetRegister(FUNCTION& function, COMMAND& command) {
+    if (!NamesRegister(command)) return BRENQ_MODEL_BAD_PARAMETER;
+    command.Put(REGISTER_HIGH_HALF, 0);
+    command.Put(REGISTER_VALUE, ReadRegister(function, command.Get(REGISTER_OFFSET)));
+    return BRENQ_MODEL_DONE;
+}
+
+uint16_t SetRegister(FUNCTION& function, COMMAND& command) {
+    if (!NamesRegister(command)) return BRENQ_MODEL_BAD_PARAMETER;
+    WriteRegister(function, command.Get(REGISTER_OFFSET), command.Get(REGISTER_VALUE));
+    return BRENQ_MODEL_DONE;
+}
+
+uint64_t AddressFromWords(CONTROLLER& controller, uint32_t first, uint32_t third) {
+    return ShadowWord(controller, first) | uint64_t{ShadowWord(controller, first + 1)} << 16 |
+           uint64_t{ShadowWord(controller, third)} << 32;
+}
+
+uint64_t StoredLanAddress(FUNCTION& function) {
+    CONTROLLER& controller = *function.Controller;
+    const uint32_t link = ShadowWord(controller, FUNCTION_TABLE_POINTER) + LAN_ADDRESS_LINK;
+    const uint32_t first = link + ShadowWord(controller, link) + 1 + 4 * function.Number;
+    return AddressFromWords(controller, first, first + 2);
+}
+
+uint64_t StoredPortAddress(FUNCTION& function) {
+    CONTROLLER& controller = *function.Controller;
+    const auto word_of_port = [&](uint32_t table_entry) {
+        const uint32_t entry = ShadowWord(controller, ADDRESS_TABLE_POINTER) + table_entry;
+        return ShadowWord(controller, entry) + ShadowWord(controller, entry + 1) +
+               2 * function.Port;
+    };
+    return AddressFromWords(controller, word_of_port(PORT_ADDRESS_ENTRY),
+                            word_of_port(PORT_ADDRESS_END_ENTRY));
+}
+
+uint16_t GetAddresses(FUNCTION& function, COMMAND& command) {
+    uint8_t* list = command.NewReply(ADDRESS_LIST_BYTES);
+    if (!list) return BRENQ_MODEL_BAD_BUFFER;
+    Put(list, LAN_ADDRESS, function.State.Of<ADDRESSES>().Lan.value_or(StoredLanAddress(function)));
+    Put(list, PORT_ADDRESS, StoredPortAddress(function));
+    command.Put(ADDRESSES_VALID, LAN_ADDRESS_VALID | PORT_ADDRESS_VALID);
+    return BRENQ_MODEL_DONE;
+}
+
+uint16_t SetAddress(FUNCTION& function, COMMAND& command) {
+    const uint64_t reversed =
+        uint64_t{command.Get(NEW_ADDRESS_START)} << 32 | command.Get(NEW_ADDRESS_END);
+    function.State.Of<ADDRESSES>().Lan = __builtin_bswap64(reversed) >> 16;
+    return BRENQ_MODEL_DONE;
+}
+
+constexpr FIRMWARE_COMMAND kCommands[] = {
+    {0x0001, GetVersion},
+    {0x0107, GetAddresses},
+    {0x0108, SetAddress},
+    {0x0206, GetRegister},
+    {0x0207, SetRegister},
+    {0xFF03, GetRegister},
+    {0xFF04, SetRegister},
+
+    // Without any effect that the host could see.
+    // clang-format off
+    {0x0002, Accept}, {0x0003, Accept}, {0x0004, Accept},
+    {0x0104, Accept}, {0x0105, Accept}, {0x0110, Accept}, {0x0120, Accept}, {0x0121, Accept},
+    {0x0201, Accept}, {0x0202, Accept}, {0x0203, Accept}, {0x0205, Accept}, {0x0220, Accept},
+    {0x0252, Accept}, {0x0253, Accept}, {0x0255, Accept}, {0x0256, Accept}, {0x0257, Accept},
+    {0x0258, Accept}, {0x0259, Accept}, {0x0260, Accept}, {0x0261, Accept},
+    {0x0301, Accept}, {0x0302, Accept},
+    {0x0400, Accept}, {0x0406, Accept}, {0x0407, Accept}, {0x0410, Accept}, {0x0413, Accept},
+    {0x0414, Accept}, {0x0415, Accept}, {0x0416, Accept}, {0x0417, Accept}, {0x041C, Accept},
+    {0x041D, Accept},
+    {0x0614, Accept}, {0x0616, Accept}, {0x0618, Accept},
+    {0x0802, Accept},
+    {0x0905, Accept}, {0x0906, Accept},
+    {0x0A01, Accept}, {0x0A02, Accept}, {0x0A03, Accept}, {0x0A04, Accept}, {0x0A05, Accept},
+    {0x0A06, Accept}, {0x0A08, Accept}, {0x0A09, Accept},
+    {0x0B02, Accept}, {0x0B03, Accept},
+    {0xFF07, Accept},
+    {0x0204, AcceptWithZeros}, {0x0408, AcceptWithZeros}, {0x040A, AcceptWithZeros},
+    {0x0418, AcceptWithZeros}, {0x0419, AcceptWithZeros}, {0x041A, AcceptWithZeros},
+    {0x0A00, AcceptWithZeros}, {0x0A07, AcceptWithZeros},
+    {0x0B04, AcceptWithZeros}, {0x0B05, AcceptWithZeros},
+    {0xFF08, AcceptWithZeros},
+    // clang-format on
+};
+
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind >= RESET::FIRMWARE) function.State.Of<ADDRESSES>() = {};
+}
+
+}  // namespace
+
+extern const TOPIC kFirmwareTopic = {.Commands = kCommands, .Reset = Reset};
+
+}  // namespace brenq_model

@@ -1,0 +1,17 @@
+// What every function is given of its controller, beside the queues of FUNCTION.
+#pragma once
+#include "machine/brenq/controller.h"
+
+namespace brenq_model {
+
+constexpr uint32_t INTERRUPTS_PER_FUNCTION = 65;
+constexpr uint32_t INTERRUPTS_PER_VIRTUAL_FUNCTION = 5;
+constexpr uint32_t VIRTUAL_FUNCTIONS_PER_FUNCTION = 16;
+
+constexpr uint32_t FIRST_LED_PIN = 22;
+constexpr uint32_t LEDS_PER_PORT = 2;
+
+// Whether the hold= of the line names this.
+bool IsHeldByAnotherAgent(const FUNCTION& function, const char* what);
+
+}  // namespace brenq_model

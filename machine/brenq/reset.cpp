@@ -1,0 +1,78 @@
+#include "machine/brenq/reset.h"
+
+namespace brenq_model {
+namespace {
+
+constexpr uint32_t FUNCTION_RESET = 0x9'2400;
+constexpr uint32_t FUNCTION_RESET_RUNNING = Bit(0);
+constexpr uint64_t FUNCTION_RESET_TIME = 2 * MILLISECOND;
+
+constexpr uint32_t FIRMWARE_STATE = 0xB'6008;
+constexpr uint32_t FIRMWARE_READY = Bit(4) | Bit(3);
+
+constexpr uint32_t RESET_DELAY = 0xB'8180;
+constexpr BITS RESET_DELAY_STEPS = {5, 0};
+constexpr uint64_t RESET_DELAY_STEP = 100 * MILLISECOND;
+
+constexpr uint32_t RESET_STATE = 0xB'8188;  // 0, or the number of the RESET that runs
+
+constexpr uint32_t RESET_TRIGGER = 0xB'8190;
+constexpr uint32_t TRIGGER_FIRMWARE = Bit(2);
+constexpr uint32_t TRIGGER_GLOBAL = Bit(1);
+constexpr uint32_t TRIGGER_CORE = Bit(0);
+
+constexpr uint32_t TRANSMIT_QUEUE_ENABLE = 0x10'0000;
+constexpr uint32_t RECEIVE_QUEUE_ENABLE = 0x12'0000;
+
+void WriteFunctionReset(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (!(value & FUNCTION_RESET_RUNNING) || function.Controller->InReset) return;
+    ResetFunction(function, RESET::FUNCTION);
+    Cell(function, FUNCTION_RESET) = FUNCTION_RESET_RUNNING;
+    After(function, FUNCTION_RESET_TIME, [&function] { Cell(function, FUNCTION_RESET) = 0; });
+}
+
+void WriteTrigger(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (value & TRIGGER_FIRMWARE) return StartReset(function, RESET::FIRMWARE);
+    if (value & TRIGGER_GLOBAL) return StartReset(function, RESET::GLOBAL);
+    if (value & TRIGGER_CORE) return StartReset(function, RESET::CORE);
+}
+
+constexpr REGISTER kRegisters[] = {
+    {.Offset = FUNCTION_RESET, .Write = WriteFunctionReset},
+    {.Offset = FIRMWARE_STATE, .PowerOnValue = FIRMWARE_READY, .Shared = true, .Write = ReadOnly},
+    {.Offset = RESET_DELAY, .PowerOnValue = 3, .Shared = true},
+    {.Offset = RESET_STATE, .Shared = true, .Write = ReadOnly},
+    {.Offset = RESET_TRIGGER, .Write = WriteTrigger},
+};
+
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind == RESET::POWER) {
+        if (IsFirst(function)) function.Controller->InReset = false;
+        return;
+    }
+    Cell(function, FUNCTION_RESET) = 0;
+    for (uint32_t queue = 0; queue < function.QueueCount; queue++) {
+        Cell(function, TRANSMIT_QUEUE_ENABLE + 4 * queue) = 0;
+        Cell(function, RECEIVE_QUEUE_ENABLE + 4 * queue) = 0;
+    }
+}
+
+void ShowReset(FUNCTION& function, uint32_t state) {
+    function.Controller->InReset = state != 0;
+    Cell(function, RESET_STATE) = state;
+    Cell(function, FIRMWARE_STATE) = state != 0 ? 0 : FIRMWARE_READY;
+}
+
+}  // namespace
+
+extern const TOPIC kResetTopic = {.Registers = kRegisters, .Reset = Reset};
+
+void StartReset(FUNCTION& function, RESET kind) {
+    ResetController(*function.Controller, kind);
+    ShowReset(function, static_cast<uint32_t>(kind));
+    FUNCTION& first = *function.Controller->Functions.front();
+    After(first, RESET_DELAY_STEPS.Of(Cell(function, RESET_DELAY)) * RESET_DELAY_STEP,
+          [&first] { ShowReset(first, 0); });
+}
+
+}  // namespace brenq_model

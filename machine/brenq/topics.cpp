@@ -1,0 +1,41 @@
+// The topics of the model, in the order in which they are created and reset.
+#include "machine/brenq/controller.h"
+
+namespace brenq_model {
+
+extern const TOPIC kFunctionTopic;
+extern const TOPIC kResetTopic;
+extern const TOPIC kFlashTopic;
+extern const TOPIC kIntegratedFlashTopic;
+extern const TOPIC kShadowRamTopic;
+extern const TOPIC kAdminQueueTopic;
+extern const TOPIC kFirmwareTopic;
+extern const TOPIC kCapabilitiesTopic;
+extern const TOPIC kNvmLockTopic;
+extern const TOPIC kNvmCommandsTopic;
+extern const TOPIC kAlternateRamTopic;
+extern const TOPIC kSwitchTopic;
+extern const TOPIC kLinkTopic;
+
+std::span<const TOPIC* const> Topics() {
+    static constexpr const TOPIC* kTopics[] = {
+        // clang-format off
+        &kFunctionTopic,
+        &kResetTopic,
+        &kFlashTopic,
+        &kIntegratedFlashTopic,
+        &kShadowRamTopic,
+        &kAdminQueueTopic,
+        &kFirmwareTopic,
+        &kCapabilitiesTopic,
+        &kNvmLockTopic,
+        &kNvmCommandsTopic,
+        &kAlternateRamTopic,
+        &kSwitchTopic,
+        &kLinkTopic,
+        // clang-format on
+    };
+    return kTopics;
+}
+
+}  // namespace brenq_model

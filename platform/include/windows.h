@@ -368,6 +368,7 @@ BOOL GetVersionExA(OSVERSIONINFOA* version);
 void GetSystemInfo(SYSTEM_INFO* information);
 BOOL GlobalMemoryStatusEx(MEMORYSTATUSEX* status);
 BOOL GetLogicalProcessorInformation(SYSTEM_LOGICAL_PROCESSOR_INFORMATION* records, PDWORD size);
+UINT GetSystemFirmwareTable(DWORD provider, DWORD table, PVOID buffer, DWORD size);
 DWORD GetEnvironmentVariableA(LPCSTR name, LPSTR buffer, DWORD size);
 void OutputDebugStringA(LPCSTR text);
 BOOL ExitWindowsEx(UINT flags, DWORD reason);

@@ -1,0 +1,5 @@
+// The devices of the base network drivers, as a kind of device for CreateFileA.
+#pragma once
+#include "platform/handles.h"
+
+std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(std::string_view name);

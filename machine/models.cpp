@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "machine/brenq/brenq_model.h"
+#include "machine/bridge.h"
 #include "machine/model.h"
 
 namespace {
@@ -36,6 +37,7 @@ std::vector<const MACHINE_MODEL*>& Models() {
         std::vector<const MACHINE_MODEL*> all = {
             &kPlainModel,
             &kBrenqModel,
+            &kBridgeModel,
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "machine/firmware.h"
+#include "machine/kernel_driver.h"
 #include "machine/plug_and_play.h"
 #include "machine/registry.h"
 
@@ -71,7 +72,8 @@ std::optional<MACHINE_NETWORK_CHANNEL> MachineOpenNetworkDevice(std::string_view
         if (driver.OpensByGuid && name == devices + MachineNetworkInstance(device)) {
             return {{device, ROUTE::QUERY_BY_GUID}};
         }
-        if (driver.OpensByPath && name == MachineInterfacePath(device)) {
+        const std::string kernel_path = "\\\\" + MachineKernelPath(device).substr(2);
+        if (driver.OpensByPath && (name == MachineInterfacePath(device) || name == kernel_path)) {
             return {{device, ROUTE::QUERY_BY_PATH}};
         }
         if (driver.ControlDeviceOpens && !driver.ControlDeviceName.empty() &&

@@ -7,8 +7,10 @@
 #include <mutex>
 #include <vector>
 
+#include "machine/bridge.h"
 #include "machine/clock.h"
 #include "machine/events.h"
+#include "machine/plug_and_play.h"
 
 struct MACHINE_FUNCTION_STATE {
     std::mutex Mutex;  // guards Config; never held while the model runs
@@ -163,6 +165,7 @@ void Configure(MACHINE_DEVICE* device) {
     ChangeWritableBits(device, INTERRUPT_LINE, 1,
                        kFirstInterruptLine + device->Place.Function % kInterruptPins);
     ChangeWritableBits(device, COMMAND, 2, command);
+    MachineNumberBuses(device);
 }
 
 // 0: the pool is used up.
@@ -382,6 +385,7 @@ std::string MachinePlaceText(MACHINE_PLACE place) {
 
 void MachineInsertFunction(MACHINE_DEVICE* device) {
     Configure(device);
+    MachineInstallDevice(device);
     BUS& bus = MachinePart<BUS>();
     const std::lock_guard lock(bus.Mutex);
     for (MACHINE_DEVICE* other : bus.Inserted) {

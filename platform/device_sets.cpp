@@ -90,9 +90,9 @@ BOOL SetupDiGetDeviceRegistryPropertyA(HDEVINFO set, SP_DEVINFO_DATA* member, DW
     if (property != SPDRP_FRIENDLYNAME && property != SPDRP_LOCATION_INFORMATION) {
         return PlatformFail(ERROR_INVALID_DATA);
     }
-    const auto value =
-        MachineRegistryValue(MachineDeviceKey(device),
-                             property == SPDRP_FRIENDLYNAME ? "FriendlyName" : "LocationInformation");
+    const auto value = MachineRegistryValue(MachineDeviceKey(device), property == SPDRP_FRIENDLYNAME
+                                                                          ? "FriendlyName"
+                                                                          : "LocationInformation");
     if (!value) return PlatformFail(ERROR_INVALID_DATA);
     if (type) *type = value->Type;
     return HandOut(value->Data, data, size, needed);

@@ -5,6 +5,7 @@
 #include "machine/driver_service.h"
 #include "machine/kernel_driver.h"
 #include "platform/handles.h"
+#include "platform/network_devices.h"
 
 namespace {
 
@@ -35,6 +36,7 @@ using OPEN_DEVICE = std::shared_ptr<PLATFORM_DEVICE> (*)(const char* name);
 
 constexpr OPEN_DEVICE kDeviceKinds[] = {
     OpenKernelDriver,
+    PlatformOpenNetworkDevice,
 };
 
 }  // namespace

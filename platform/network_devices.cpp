@@ -2,7 +2,7 @@
 
 #include "machine/network_driver.h"
 
-std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(std::string_view name) {
+std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(const char* name) {
     const std::optional<MACHINE_NETWORK_CHANNEL> channel = MachineOpenNetworkDevice(name);
     if (!channel) return nullptr;
     return std::make_shared<PLATFORM_DEVICE>(PLATFORM_DEVICE{[channel](PLATFORM_CONTROL& control) {

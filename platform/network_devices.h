@@ -2,4 +2,4 @@
 #pragma once
 #include "platform/handles.h"
 
-std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(std::string_view name);
+std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(const char* name);

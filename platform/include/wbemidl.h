@@ -29,7 +29,7 @@ constexpr DWORD EOAC_NONE = 0;
 struct IUnknown {
     virtual ULONG Release() = 0;
 
-   protected:
+protected:
     virtual ~IUnknown() = default;
 };
 

@@ -127,7 +127,8 @@ VEK_STATUS VekReadPciExpressConfig32(const VEK_DEVICE_LOCATION& location, uint32
                                      uint32_t* value) {
     if (!value || dword >= PCI_EXPRESS_CONFIG_DWORDS) return VEK_INVALID_PARAMETER;
     *value = PCI_ABSENT;
-    if (driver_serves_config && NoteDriverAnswer(_VekIoctlReadPciConfig32(location, dword, value))) {
+    if (driver_serves_config &&
+        NoteDriverAnswer(_VekIoctlReadPciConfig32(location, dword, value))) {
         return VEK_SUCCESS;
     }
     return VekReadPciExConfig32(location, dword, value);

@@ -121,14 +121,14 @@ VEK_STATUS VekGetDeviceLocationFromPciExpressSlot(uint32_t slot, VEK_DEVICE_LOCA
 
 VEK_STATUS VekFindDeviceLocationByIds(const PCI_DEVICE* ids, VEK_DEVICE_LOCATION* found) {
     if (!ids || !found) return VEK_INVALID_PARAMETER;
-    return SearchDeviceList(
-        VEK_NOT_A_PCI_SLOT, VEK_NOT_ENOUGH_SPACE, found, [&](const VEK_DEVICE_LOCATION& listed) {
-            VEK_DEVICE device = {};
-            if (VekGetDeviceInformation(&listed, &device) != VEK_SUCCESS) {
-                return SEARCH_VERDICT::GIVE_UP;
-            }
-            return TakeIf(HasIds(device, *ids));
-        });
+    return SearchDeviceList(VEK_NOT_A_PCI_SLOT, VEK_NOT_ENOUGH_SPACE, found,
+                            [&](const VEK_DEVICE_LOCATION& listed) {
+                                VEK_DEVICE device = {};
+                                if (VekGetDeviceInformation(&listed, &device) != VEK_SUCCESS) {
+                                    return SEARCH_VERDICT::GIVE_UP;
+                                }
+                                return TakeIf(HasIds(device, *ids));
+                            });
 }
 
 VEK_STATUS VekScanPciBus(VEK_DEVICE_LOCATION* locations, uint32_t* count) {

@@ -83,13 +83,14 @@ bool OpenNamespace(VEK_WMI_CONNECTION* connection) {
     if (FAILED(result)) return ConnectFailed("CoCreateInstance", result);
     connection->Locator = static_cast<IWbemLocator*>(locator);
 
-    result = connection->Locator->ConnectServer(ComText("root\\wmi").get(), nullptr, nullptr,
-                                                nullptr, 0, nullptr, nullptr, &connection->Services);
+    result =
+        connection->Locator->ConnectServer(ComText("root\\wmi").get(), nullptr, nullptr, nullptr, 0,
+                                           nullptr, nullptr, &connection->Services);
     if (FAILED(result)) return ConnectFailed("ConnectServer", result);
 
-    result = CoSetProxyBlanket(connection->Services, RPC_C_AUTHN_WINNT, RPC_C_AUTHZ_NONE, nullptr,
-                               RPC_C_AUTHN_LEVEL_CALL, RPC_C_IMP_LEVEL_IMPERSONATE, nullptr,
-                               EOAC_NONE);
+    result =
+        CoSetProxyBlanket(connection->Services, RPC_C_AUTHN_WINNT, RPC_C_AUTHZ_NONE, nullptr,
+                          RPC_C_AUTHN_LEVEL_CALL, RPC_C_IMP_LEVEL_IMPERSONATE, nullptr, EOAC_NONE);
     return SUCCEEDED(result) || ConnectFailed("CoSetProxyBlanket", result);
 }
 

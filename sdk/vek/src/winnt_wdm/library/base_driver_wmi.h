@@ -1,5 +1,6 @@
 // The base driver's management methods that stop and start an adapter.
-// Every call initialises COM for itself, and fails on a thread that has it initialised the same way.
+// Every call initialises COM for itself, and fails on a thread that has it initialised the same
+// way.
 #pragma once
 #include "vek/records.h"
 #include "vek/status.h"

@@ -2,6 +2,7 @@
 #include <windows.h>
 
 #include "adapter.h"
+#include "pci_support.h"
 #include "vek/os.h"
 #include "winnt_wdm/library/os_state.h"
 
@@ -46,6 +47,11 @@ VEK_STATUS VekInitializeOsLayer() {
     _VekOsSettings.ProcessId = GetCurrentProcessId();
     _VekOsSettings.MapToUser = static_cast<uint8_t>(ReadSetting("MapToUser", 1)) == 1;
     SetUpTrace();
+    _VekDetectTranslatedResources();
+    _VekClearSubstituteDeviceIds();
+    _VekClearPciExpConfigStore();
+    _VekForgetSavedLocations();
+    _VekResetPciExpressRoute();
     return OsVersionInfo(nullptr) ? VekOpenDriver() : VEK_INCORRECT_OS;
 }
 

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "vek/os.h"
+#include "winnt_wdm/library/adapter_os.h"
 
 namespace {
 
@@ -149,6 +150,14 @@ bool VekIsUserAdministrator() {
     const BOOL checked = CheckTokenMembership(nullptr, administrators, &is_member);
     FreeSid(administrators);
     return checked && is_member;
+}
+
+bool VekIsNanoServer() {
+    constexpr char kKey[] = "Software\\Microsoft\\Windows NT\\CurrentVersion\\Server\\ServerLevels";
+    char value[256] = {};  // a number, which reads as one character
+    return _VekReadLocalMachineRegistryString(kKey, "NanoServer", value, sizeof value) ==
+               VEK_SUCCESS &&
+           value[0] == 1;
 }
 
 uint32_t VekGetLogicalCpuCount() {

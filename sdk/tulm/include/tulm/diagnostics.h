@@ -467,47 +467,47 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_PACKET_TEST* TransmitAndReceiveSamePacket;  // 3
     TULM_PACKET_TEST* TransmitSamePacket;            // 4
     // `destination` is not read.
-    VEK_STATUS (*CustomBlastTransmit)
+    VEK_STATUS(*CustomBlastTransmit)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, const uint8_t* destination,
      TULM_STOP_WORD* stop);  // 5
     // 10, 100 or 1000, not a speed mask.
-    VEK_STATUS (*SetupExternalLoopback)
+    VEK_STATUS(*SetupExternalLoopback)
     (TULM_ADAPTER_NODE* adapter, uint32_t megabitsPerSecond,
      TULM_TXRX_PARAMETERS* parameters);  // 6
     // Stores the hardware's count in Statistics.PacketsSent. Empty: packets are counted in
     // software.
-    VEK_STATUS (*GetHardwareTransmitCount)
+    VEK_STATUS(*GetHardwareTransmitCount)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters);  // 7
     // Its status does not decide the opening.
     TULM_ADAPTER_OPERATION* InitializeDiagnostics;  // 8
     // The caller clears the record first.
-    VEK_STATUS (*GetDefaultLinkSettings)
+    VEK_STATUS(*GetDefaultLinkSettings)
     (TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);  // 9
     // Fields that a family does not count keep the caller's value.
-    VEK_STATUS (*GetIeeeStatistics)
+    VEK_STATUS(*GetIeeeStatistics)
     (TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics);                        // 10
     VEK_STATUS (*SetValueAndFlag)(TULM_ADAPTER_NODE* adapter, uint32_t value, bool flag);  // 11
     // Receives one packet; on success *good is the hardware's verdict on its IPv4 checksum.
-    VEK_STATUS (*CheckReceiveChecksumOffload)
+    VEK_STATUS(*CheckReceiveChecksumOffload)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
      bool* good);  // 12
     // Its status is the status of the opening.
     VEK_STATUS (*SetDefaultLoopbackMode)(TULM_ADAPTER_NODE* adapter, uint32_t initFlags);  // 13
-    VEK_STATUS (*TestIovMailbox)
+    VEK_STATUS(*TestIovMailbox)
     (TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtualFunction, TULM_STOP_WORD* stop);  // 14
     // `descriptor` has 4 words. `damaged`: the frame left with a wrong CRC, which must be reported.
-    VEK_STATUS (*CheckSctpCrcOffload)
+    VEK_STATUS(*CheckSctpCrcOffload)
     (TULM_ADAPTER_NODE* adapter, const uint32_t* descriptor, uint32_t expectedCrc,
      const uint8_t* frame, bool damaged);  // 15
     // The caller has allocated the filter table.
-    VEK_STATUS (*SetupFiveTupleFilters)
+    VEK_STATUS(*SetupFiveTupleFilters)
     (TULM_ADAPTER_NODE* adapter, VEK_FIVE_TUPLE_CONFIGURATION* configuration);  // 16
     // `enable` sets all four outputs; otherwise *addresses is the number of addresses to remove.
-    VEK_STATUS (*SetupQuvixForTest)
+    VEK_STATUS(*SetupQuvixForTest)
     (TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools, uint32_t* queuesPerPool,
      uint8_t* spread, bool enable);  // 17
     // `loopbackMode` wins over the one in `settings`.
-    VEK_STATUS (*TestLoopback)
+    VEK_STATUS(*TestLoopback)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
      uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop, uint32_t loopbackMode);  // 18
     TULM_LOOPBACK_TEST* TestPhyLoopback;                                                      // 19
@@ -516,14 +516,14 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_LOOPBACK_TEST* TestSwitchLoopback;                                                   // 22
     TULM_LOOPBACK_TEST* TestTransceiverLoopback;                                              // 23
     // What a pass leaves in *failingRegister differs by family: judge by the status.
-    VEK_STATUS (*TestRegisters)
+    VEK_STATUS(*TestRegisters)
     (TULM_ADAPTER_NODE* adapter, uint32_t* failingRegister, TULM_STOP_WORD* stop);  // 24
     TULM_ADAPTER_OPERATION* TestInterrupt;                                          // 25
     TULM_HARDWARE_TEST* TestFifo;                                                   // 26
     TULM_HARDWARE_TEST* TestLink;                                                   // 27
     TULM_TRAFFIC_TEST* TestTransmit;                                                // 28
     // `payloadFile` is read for the custom data pattern only.
-    VEK_STATUS (*TestCustomBlastTransmit)
+    VEK_STATUS(*TestCustomBlastTransmit)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
      const uint8_t* destination, const char* payloadFile, TULM_STOP_WORD* stop);  // 29
     // `data` describes what the sender builds.
@@ -533,7 +533,7 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     // Shows its phase in *stop: 4 receiving, 1 done.
     TULM_COUNTED_TEST* TestReceivePackets;      // 32
     TULM_TRAFFIC_TEST* TestTransmitAndReceive;  // 33
-    VEK_STATUS (*TestSender)
+    VEK_STATUS(*TestSender)
     (TULM_ADAPTER_NODE* adapter, uint32_t packetCount, VEK_LINK_SETTINGS* settings,
      uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop);  // 34
     // A stop command from the other station sets *stop to 1.
@@ -543,20 +543,20 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_TIMESYNC_TEST* TestTimesyncSlaveMode;         // 38
     TULM_PACKET_TEST* TestTransmitAndReceiveLockStep;  // 39
     // Writes the broadcast address into the 6 bytes of `destination`.
-    VEK_STATUS (*TestReceiveDump)
+    VEK_STATUS(*TestReceiveDump)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint8_t* destination,
      TULM_STOP_WORD* stop);  // 40
-    VEK_STATUS (*TestIpSecurity)
+    VEK_STATUS(*TestIpSecurity)
     (TULM_ADAPTER_NODE* adapter, const void* vectors, TULM_STOP_WORD* stop);  // 41
     TULM_ADAPTER_OPERATION* TestModem;                                        // 42
     // `media` is 1 or 3; any other value is false.
     bool (*CheckMediaSelect)(TULM_ADAPTER_NODE* adapter, uint32_t media);  // 43
     // Not every result writes a grade: preset it.
-    VEK_STATUS (*GetCableQuality)
+    VEK_STATUS(*GetCableQuality)
     (TULM_ADAPTER_NODE* adapter, uint32_t* grade, TULM_CABLE_QUALITY* quality);  // 44
     TULM_ADAPTER_OPERATION* TestFirmwareInterface;                               // 45
     TULM_ADAPTER_OPERATION* TestKxb;                                             // 46
-    VEK_STATUS (*GetKxbStatus)
+    VEK_STATUS(*GetKxbStatus)
     (TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code, uint32_t* firmwareField);  // 47
     // Empty or "Not Implemented": the entry point runs a loopback test of its own.
     TULM_PRESET_LOOPBACK_TEST* PerformPreconfiguredLoopbackTest;          // 48
@@ -579,7 +579,7 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     // Keeps the numbering.
     TULM_ADAPTER_OPERATION* Unused64;  // 64
     // `filter` is 0 to 7.
-    VEK_STATUS (*TestBcnRx)
+    VEK_STATUS(*TestBcnRx)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint32_t filter,
      TULM_STOP_WORD* stop);           // 65
     TULM_FEATURE_TEST* TestBcnTx;     // 66
@@ -598,10 +598,10 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_BYTE_COUNTER* GetTransmittedByteCount;   // 78
     TULM_BYTE_COUNTER* GetReceivedByteCount;      // 79
     // *count: capacity in, full count out. Not every family reports a short array as a failure.
-    VEK_STATUS (*GetSupportedTests)
+    VEK_STATUS(*GetSupportedTests)
     (TULM_ADAPTER_NODE* adapter, uint32_t* count, uint32_t* tests);  // 80
     // Without `counts` the test fails.
-    VEK_STATUS (*TestExternalLoopback)
+    VEK_STATUS(*TestExternalLoopback)
     (TULM_ADAPTER_NODE* adapter, const TULM_EXTERNAL_LOOPBACK_COUNTS* counts, char* text,
      TULM_STOP_WORD* stop);                                                               // 81
     VEK_STATUS (*TestTdr)(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);  // 82
@@ -622,14 +622,14 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_HARDWARE_TEST* TestEcc;                                         // 95
     TULM_ADAPTER_OPERATION* CheckOverheat;                               // 96
     TULM_ADAPTER_OPERATION* TestOverheatingAlarms;                       // 97
-    VEK_STATUS (*TestEee)
+    VEK_STATUS(*TestEee)
     (TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);  // 98
     TULM_ADAPTER_OPERATION* TestPeBasic;                                              // 99
     TULM_ADAPTER_OPERATION* TestIwarpLoopback;                                        // 100
     TULM_ADAPTER_OPERATION* TestShadowRam;                                            // 101
     TULM_ADAPTER_OPERATION* TestDmac;                                                 // 102
     // `test` is one of the four TULM_TEST_QAV identifiers; `settings` is not read.
-    VEK_STATUS (*TestQav)
+    VEK_STATUS(*TestQav)
     (TULM_ADAPTER_NODE* adapter, uint32_t test, VEK_LINK_SETTINGS* settings,
      TULM_STOP_WORD* stop);             // 103
     TULM_HARDWARE_TEST* TestPushMode;   // 104

@@ -1,0 +1,81 @@
+#include "engine.h"
+
+#include "test_frame.h"
+
+namespace {
+
+// Milliseconds.
+constexpr uint32_t kDefaultLinkTimeout = 20'000;
+constexpr uint32_t kLinkPollInterval = 100;
+constexpr uint32_t kIgnoredLinkWait = 5'000;
+constexpr uint32_t kLinkSettleTime = 1'000;
+
+bool IsInternalLoopback(uint32_t mode) {
+    return mode >= TULM_LOOPBACK_MAC && mode <= TULM_LOOPBACK_PCS && mode != TULM_LOOPBACK_EXTERNAL;
+}
+
+const char* TruthText(bool value) { return value ? "TRUE" : "FALSE"; }
+
+bool PollForLink(TULM_ADAPTER_NODE* adapter, const TULM_STOP_WORD* stop, uint32_t timeout) {
+    const uint64_t limit = timeout * VekGetTimeStampsPerMillisecond();
+    const uint64_t start = VekGetTimeStamp();
+    while (!IsStopped(stop)) {
+        VekDelayMilliseconds(kLinkPollInterval);
+        _TulmDetermineAndRunTxRxCallback(adapter);
+        if (_TulmCheckForValidLinkState(adapter)) return true;
+        if (VekGetTimeStamp() - start >= limit) break;
+    }
+    return false;
+}
+
+}  // namespace
+
+VEK_STATUS _TulmAllocatePacketContext(TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_SUCCESS;
+    adapter->PacketContext = VekAllocate<TULM_PACKET_CONTEXT>();
+    if (adapter->PacketContext == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    adapter->PacketContext->PacketSequence = 1;
+    return VEK_SUCCESS;
+}
+
+void _TulmDetermineAndRunTxRxCallback(TULM_ADAPTER_NODE* adapter) {
+    const uint64_t ticksPerMillisecond = VekGetTimeStampsPerMillisecond();
+    if (ticksPerMillisecond == 0) {
+        VekDebugPrint(
+            TULM_TRACE_TEST_ERROR,
+            "_TulmDetermineAndRunTxRxCallback: Vek returned 0 TimestampsPerMicrosecond\n");
+        return;
+    }
+    TULM_TXRX_CALLBACK_RECORD& progress = adapter->Progress;
+    if (progress.Interval == 0 || progress.Callback == nullptr) return;
+    const uint64_t elapsed = (VekGetTimeStamp() - progress.LastCall) / ticksPerMillisecond;
+    if (progress.LastCall != 0 && elapsed < progress.Interval) return;
+    progress.Callback(progress.Context);
+    progress.LastCall = VekGetTimeStamp();
+}
+
+bool _TulmCheckForValidLinkState(TULM_ADAPTER_NODE* adapter) {
+    VEK_LINK_STATE& link = adapter->LinkState;
+    if (VekGetLinkState(adapter->VekHandle, &link) != VEK_SUCCESS) link = {};
+    const bool valid = link.LinkEstablished == 1 || IsInternalLoopback(link.LoopbackMode);
+    VekDebugPrint(
+        VEK_TRACE_LOOPBACK,
+        "_TulmCheckForValidLinkState - link: %s, speed: 0x%x, loopback: 0x%x, returning %s\n",
+        TruthText(link.LinkEstablished == 1), link.LinkSpeedDuplex, link.LoopbackMode,
+        TruthText(valid));
+    return valid;
+}
+
+bool _TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint32_t timeout,
+                           bool ignoreLink) {
+    if (adapter->Functions.WaitForLink != nullptr) {
+        return adapter->Functions.WaitForLink(adapter, stop, timeout, ignoreLink);
+    }
+    if (ignoreLink) {
+        VekDelayMilliseconds(kIgnoredLinkWait);
+    } else if (!PollForLink(adapter, stop, timeout != 0 ? timeout : kDefaultLinkTimeout)) {
+        return false;
+    }
+    VekDelayMilliseconds(kLinkSettleTime);
+    return true;
+}

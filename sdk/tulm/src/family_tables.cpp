@@ -1,0 +1,37 @@
+#include "family_tables.h"
+
+#include "tulm/status.h"
+#include "vek/device.h"
+
+namespace {
+
+VEK_STATUS FillIfServed(uint32_t module, TULM_ADAPTER_OPERATION* fill,
+                        const VEK_DEVICE_LOCATION& location, TULM_ADAPTER_NODE* adapter) {
+    if (!_VekIsDeviceSupportedByModule(location, module)) return VEK_WRONG_MODULE_FOR_DEVICE;
+    return fill(adapter);
+}
+
+VEK_STATUS _TulmSelectBrenqFunctionTable(const VEK_DEVICE_LOCATION& location,
+                                         TULM_ADAPTER_NODE* adapter) {
+    return FillIfServed(VEK_MODULE_BRENQ, _TulmBrenqInitializeFunctionTable, location, adapter);
+}
+
+// One for each family that has diagnostics, by rising module number.
+constexpr VEK_STATUS (*kSelectors[])(const VEK_DEVICE_LOCATION&, TULM_ADAPTER_NODE*) = {
+    _TulmSelectBrenqFunctionTable,
+};
+
+}  // namespace
+
+VEK_STATUS _TulmInitializeFunctionTable(VEK_DEVICE_LOCATION location, TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    _TulmClearFunctionTable(adapter);
+    for (auto* select : kSelectors) {
+        if (select(location, adapter) == VEK_SUCCESS) return VEK_SUCCESS;
+    }
+    return _TulmMakeStatus(TULM_FUNCTION_TABLE_INIT_FAILED);
+}
+
+void _TulmClearFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    if (adapter != nullptr) adapter->Functions = {};
+}

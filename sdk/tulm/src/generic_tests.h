@@ -1,0 +1,31 @@
+// The tests that serve every family, as far as the entry points call them.
+#pragma once
+#include <cstdint>
+
+#include "tulm/diagnostics.h"
+
+// Zeroes the counts of adapter->QueueCounters; which queues take part stays.
+TULM_ADAPTER_OPERATION _TulmClearQueueStatistics;
+
+// ---- Not built: not_implemented.cpp answers for these
+
+VEK_STATUS _TulmSendCommandPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
+                                  uint32_t command, const void* data, uint32_t size);
+VEK_STATUS _TulmCommandedReceive(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
+                                 TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
+                                 TULM_IEEE_STATISTICS* summary);
+TULM_COUNTED_TEST _TulmCommandedTransmit;
+VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* peer,
+                                               TULM_TXRX_PARAMETERS* parameters,
+                                               TULM_STOP_WORD* stop);
+TULM_HARDWARE_TEST _TulmGenericMultiQueueReceive;
+
+// Milliseconds, or TULM_NO_STABLE_LINK. `settings` and `stop` may be null.
+uint32_t _TulmTestTimeToLink(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
+                             TULM_STOP_WORD* stop);
+
+VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE* adapter, uint32_t mode, TULM_STOP_WORD* stop);
+VEK_STATUS IeeeRunTestWithParameters(TULM_ADAPTER_NODE* adapter, uint32_t mode, uint32_t first,
+                                     uint32_t second, TULM_STOP_WORD* stop);
+VEK_STATUS IeeeGetLaneTestEnables(VEK_ADAPTER_HANDLE handle, uint8_t* enables);
+VEK_STATUS IeeeSetLaneTestEnables(VEK_ADAPTER_HANDLE handle, uint32_t enables);

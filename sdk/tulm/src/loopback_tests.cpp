@@ -1,0 +1,199 @@
+// The loopback entry points: with the caller's parameters, and preconfigured.
+#include "parameter_sets.h"
+#include "test_frame.h"
+#include "tulm/test_support.h"
+#include "tulm/tests.h"
+
+namespace {
+
+// What stands around the call of a loopback slot, which `test` makes with the stop word it gets.
+template <typename TEST>
+VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters,
+                       TULM_STOP_WORD* stop, TEST test) {
+    const STOP_WORD word = ClearedStopWord(stop);
+    if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
+    if (!parameters->DontResetAdapter) (void)VekResetAdapter(adapter->VekHandle);
+    SelectQueues(adapter, *parameters);
+
+    const TEST_IN_PROGRESS inProgress(adapter);
+    if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
+    const VEK_STATUS status = test(word);
+    if (parameters->VerifyReceiveData && adapter->Statistics.VerificationErrors > 0) {
+        return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    }
+    return status;
+}
+
+VEK_STATUS RunNamedLoopback(const char* name, TULM_LOOPBACK_TEST* SLOTS::*slot,
+                            TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                            VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+                            TULM_STOP_WORD* stop) {
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\n%s Loopback Test Beginning\n", name);
+    const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
+        return CallSlot(adapter, slot, parameters, settings, dataLength, data, word);
+    });
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s Loopback Test ending returning %08x - %s\n", name,
+                  status, VekDescribeStatus(status));
+    return status;
+}
+
+VEK_STATUS RunExternalLoopback(TULM_ADAPTER_NODE* adapter,
+                               const TULM_EXTERNAL_LOOPBACK_COUNTS* counts, char* text,
+                               TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const TEST_IN_PROGRESS test(adapter);
+    (void)TulmClearAdapterStatistics(adapter);
+    char own[TULM_TEST_TEXT_SIZE] = "";
+    return CallSlot(adapter, &SLOTS::TestExternalLoopback, counts, GivenOr(text, own), stop);
+}
+
+bool CanRunPreconfigured(const TULM_ADAPTER_NODE* adapter, const TULM_STOP_WORD* stop) {
+    return adapter != nullptr && stop != nullptr && !IsStopped(stop);
+}
+
+VEK_STATUS RunGenericLoopback(const char* name, TULM_LOOPBACK_TEST* test,
+                              TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Using generic preconfigured %s loopback\n", name);
+    TULM_TXRX_PARAMETERS parameters = LoopbackParameters();
+    return test(adapter, &parameters, nullptr, 0, nullptr, stop);
+}
+
+bool LoopsInPhy(const TULM_ADAPTER_NODE* adapter) {
+    return adapter->DefaultLoopbackMode == TULM_LOOPBACK_PHY ||
+           adapter->DefaultLoopbackMode == TULM_LOOPBACK_TRANSCEIVER;
+}
+
+}  // namespace
+
+VEK_STATUS TulmTestLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                            VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+                            TULM_STOP_WORD* stop) {
+    const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
+        const uint32_t mode =
+            settings != nullptr ? settings->LoopbackMode : adapter->DefaultLoopbackMode;
+        return CallSlot(adapter, &SLOTS::TestLoopback, parameters, settings, dataLength, data, word,
+                        mode);
+    });
+    return TraceResult("Loopback Test ending", status);
+}
+
+VEK_STATUS TulmTestPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                               VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                               const uint8_t* data, TULM_STOP_WORD* stop) {
+    return RunNamedLoopback("PHY", &SLOTS::TestPhyLoopback, adapter, parameters, settings,
+                            dataLength, data, stop);
+}
+
+VEK_STATUS TulmTestPcsPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                                  VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                  const uint8_t* data, TULM_STOP_WORD* stop) {
+    return RunNamedLoopback("PCS PHY", &SLOTS::TestPcsPhyLoopback, adapter, parameters, settings,
+                            dataLength, data, stop);
+}
+
+VEK_STATUS TulmTestMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                               VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                               const uint8_t* data, TULM_STOP_WORD* stop) {
+    return RunNamedLoopback("MAC", &SLOTS::TestMacLoopback, adapter, parameters, settings,
+                            dataLength, data, stop);
+}
+
+VEK_STATUS TulmTestSwitchLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                                  VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                  const uint8_t* data, TULM_STOP_WORD* stop) {
+    return RunNamedLoopback("Switch", &SLOTS::TestSwitchLoopback, adapter, parameters, settings,
+                            dataLength, data, stop);
+}
+
+VEK_STATUS TulmTestTcvrLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                                VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                const uint8_t* data, TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) {
+        VekDebugPrint(VEK_TRACE_ENTRY, "TulmTestTcvrLoopback Adapter node is invalid\n");
+    }
+    return RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
+        VekDebugPrint(VEK_TRACE_ENTRY, "Calling TulmFuncTestTcvrLoopback\n");
+        return CallSlot(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, dataLength,
+                        data, word);
+    });
+}
+
+VEK_STATUS TulmTestExternalLoopback(TULM_ADAPTER_NODE* adapter,
+                                    const TULM_EXTERNAL_LOOPBACK_COUNTS* counts, char* text,
+                                    TULM_STOP_WORD* stop) {
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nExternal Loopback Test Beginning\n");
+    return TraceResult("External Loopback ending",
+                       RunExternalLoopback(adapter, counts, text, ClearedStopWord(stop)));
+}
+
+VEK_STATUS TulmTestPreconfiguredMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    const VEK_STATUS status =
+        CallSlot(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, false, stop);
+    if (status != VEK_NOT_IMPLEMENTED) return status;
+    return RunGenericLoopback("MAC", TulmTestMacLoopback, adapter, stop);
+}
+
+VEK_STATUS TulmTestPreconfiguredPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    const VEK_STATUS status =
+        CallSlot(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, true, stop);
+    if (status != VEK_NOT_IMPLEMENTED) return status;
+    const bool copper = VekGetMediaType(adapter->VekHandle) == VEK_MEDIA_COPPER;
+    return RunGenericLoopback("PHY", copper ? TulmTestPhyLoopback : TulmTestTcvrLoopback, adapter,
+                              stop);
+}
+
+VEK_STATUS TulmTestPreconfiguredPcsPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    return RunGenericLoopback("PHY PCS", TulmTestPcsPhyLoopback, adapter, stop);
+}
+
+VEK_STATUS TulmTestPreconfiguredSwitchLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    return RunGenericLoopback("Switch", TulmTestSwitchLoopback, adapter, stop);
+}
+
+VEK_STATUS TulmTestExtendedMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    return CallSlot(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, false, stop);
+}
+
+VEK_STATUS TulmTestExtendedPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    return CallSlot(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, true, stop);
+}
+
+VEK_STATUS TulmTestPreconfiguredLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    if (LoopsInPhy(adapter)) return TulmTestPreconfiguredPhyLoopback(adapter, stop);
+    if (adapter->DefaultLoopbackMode == TULM_LOOPBACK_SWITCH) {
+        VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "And here comes the Switch loopback test...\n");
+        return TulmTestPreconfiguredSwitchLoopback(adapter, stop);
+    }
+    if (!TulmIsTestSupported(adapter, TULM_TEST_MAC_LOOPBACK)) return VEK_NOT_IMPLEMENTED;
+    return TulmTestPreconfiguredMacLoopback(adapter, stop);
+}
+
+VEK_STATUS TulmTestExtendedLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    if (LoopsInPhy(adapter)) return TulmTestExtendedPhyLoopback(adapter, stop);
+    if (!TulmIsTestSupported(adapter, TULM_TEST_MAC_LOOPBACK)) return VEK_NOT_IMPLEMENTED;
+    return TulmTestExtendedMacLoopback(adapter, stop);
+}
+
+VEK_STATUS TulmTestTso(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
+    (void)VekResetAdapter(adapter->VekHandle);
+    const SAVED_OFFLOADS saved(adapter);
+    (void)VekSetChecksumOffload(adapter->VekHandle, VEK_CAPABILITY_TSO);
+    (void)VekSetTxDescriptorType(adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);
+
+    TULM_TXRX_PARAMETERS parameters =
+        LoopbackParameters(TULM_MIN_FRAME_SIZE, MaxFrameSize(adapter));
+    parameters.PacketVerifyPercentage = 0;
+    parameters.PacketFormat = TULM_FORMAT_TCP;
+    parameters.EnableOffloads = VEK_CAPABILITY_TSO;
+    parameters.DontResetAdapter = true;
+    return TulmTestLoopback(adapter, &parameters, nullptr, 0, nullptr, stop);
+}

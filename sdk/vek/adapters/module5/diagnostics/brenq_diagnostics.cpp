@@ -1,0 +1,175 @@
+// The diagnostics table of the 40 GbE family, its small operations and its list of tests.
+#include <initializer_list>
+
+#include "adapter.h"
+#include "family_tables.h"
+#include "link_speeds.h"
+#include "module5/brenq_adapter.h"
+#include "vek/pci_ids.h"
+
+namespace {
+
+// Where the counters of the port's VSI stand in the module's statistics.
+constexpr uint32_t kVsiReceivedBytes = 90;
+constexpr uint32_t kVsiTransmittedBytes = 96;
+constexpr uint32_t kVsiTransmittedUnicast = 97;
+constexpr uint32_t kVsiTransmittedMulticast = 98;
+constexpr uint32_t kVsiTransmittedBroadcast = 99;
+
+const uint64_t* Counters(const TULM_ADAPTER_NODE* adapter) {
+    return _VekBrenqInterface(adapter->VekHandle)->Statistics;
+}
+
+bool IsNpar(const TULM_ADAPTER_NODE* adapter) {
+    return _VekBrenqHw(adapter->VekHandle)->device_capabilities.npar_enable == 1;
+}
+
+bool IsFlex10(const TULM_ADAPTER_NODE* adapter) {
+    return _VekBrenqHw(adapter->VekHandle)->device_capabilities.flex10_enabled;
+}
+
+bool IsDiscrete(const TULM_ADAPTER_NODE* adapter) {
+    return VekGetMacType(adapter->VekHandle) == VEK_MAC_BRENQ_DISCRETE;
+}
+
+bool IsIntegrated(const TULM_ADAPTER_NODE* adapter) {
+    return VekGetMacType(adapter->VekHandle) == VEK_MAC_BRENQ_INTEGRATED;
+}
+
+// Counts every test and stores those that fit.
+struct TEST_LIST {
+    uint32_t* Tests;
+    uint32_t Capacity;
+    uint32_t Count = 0;
+
+    void Add(std::initializer_list<TULM_TEST_ID> tests) {
+        for (const TULM_TEST_ID test : tests) {
+            if (Count < Capacity) Tests[Count] = test;
+            ++Count;
+        }
+    }
+};
+
+bool HasFlashWindow(const TULM_ADAPTER_NODE* adapter) {
+    VEK_FLASH_INFO flash{};
+    return VekGetFlashInformation(adapter->VekHandle, &flash) == VEK_SUCCESS &&
+           flash.FlashBarAddress != 0;
+}
+
+bool HasExternalLoopback(const TULM_ADAPTER_NODE* adapter) {
+    VEK_DEVICE device{};
+    return VekGetDeviceInformation(&adapter->Location, &device) == VEK_SUCCESS &&
+           device.DeviceId != VEK_DEVICE_R862_T1;
+}
+
+bool HasWakeUpFilters(const TULM_ADAPTER_NODE* adapter) {
+    return adapter->DefaultLoopbackMode != TULM_LOOPBACK_SWITCH && !IsIntegrated(adapter) &&
+           adapter->PciDevice.DeviceId != VEK_DEVICE_R862_T2 &&
+           adapter->PciDevice.SubsystemVendorId != VEK_SUBVENDOR_WITHOUT_WAKE_UP_TEST;
+}
+
+// These take the physical port, which the functions of a partitioned one share.
+void ListPortTests(const TULM_ADAPTER_NODE* adapter, TEST_LIST* list) {
+    const uint16_t device = adapter->VekHandle->Ids.DeviceId;
+    const bool is25Gb = device == VEK_DEVICE_R864_P1 || device == VEK_DEVICE_R864_P2;
+    if (IsDiscrete(adapter)) list->Add({TULM_TEST_MAC_LOOPBACK});
+    if (HasExternalLoopback(adapter)) list->Add({TULM_TEST_EXTERNAL_LOOPBACK});
+    if (is25Gb || device == VEK_DEVICE_R862_T2) list->Add({TULM_TEST_PHY_LOOPBACK});
+    if (is25Gb) list->Add({TULM_TEST_PCS_PHY_LOOPBACK, TULM_TEST_HARDWARE_ALARMS});
+    list->Add({TULM_TEST_NETWORK});
+}
+
+void ListPacketTests(const TULM_ADAPTER_NODE* adapter, TEST_LIST* list) {
+    list->Add({TULM_TEST_SWITCH_LOOPBACK});
+    if (!IsNpar(adapter)) ListPortTests(adapter, list);
+    if (IsDiscrete(adapter)) list->Add({TULM_TEST_RX_FILTERS});
+    list->Add({TULM_TEST_TSO, TULM_TEST_TX_CHECKSUM_OFFLOAD, TULM_TEST_RX_CHECKSUM_OFFLOAD,
+               TULM_TEST_RSS});
+    if (HasWakeUpFilters(adapter)) list->Add({TULM_TEST_WAKE_UP_FILTERS});
+    list->Add({TULM_TEST_NVGRE_FILTERING, TULM_TEST_NVGRE_OFFLOAD, TULM_TEST_VXLAN_FILTERING,
+               TULM_TEST_VXLAN_OFFLOAD, TULM_TEST_PORT_VLAN, TULM_TEST_QUVIX, TULM_TEST_VLAN});
+}
+
+void ListTests(const TULM_ADAPTER_NODE* adapter, TEST_LIST* list) {
+    if (VekIsDriverlessMode() && (adapter->InitFlags & VEK_INIT_EXCLUSIVE) == 0) return;
+    list->Add(
+        {TULM_TEST_EEPROM, TULM_TEST_REGISTERS, TULM_TEST_FLASH_SECURITY, TULM_TEST_SHADOW_RAM});
+    if (HasFlashWindow(adapter)) list->Add({TULM_TEST_FLASH});
+    if (!IsNpar(adapter)) list->Add({TULM_TEST_LINK});
+    list->Add({TULM_TEST_INTERRUPT});
+    if (!IsFlex10(adapter) && VekIsManageabilityEnabled(adapter->VekHandle) == 0) {
+        ListPacketTests(adapter, list);
+    }
+    if (IsIntegrated(adapter)) list->Add({TULM_TEST_PE_BASIC});
+}
+
+VEK_STATUS _TulmBrenqGetSupportedTests(TULM_ADAPTER_NODE* adapter, uint32_t* count,
+                                       uint32_t* tests) {
+    TEST_LIST list{tests, *count};
+    ListTests(adapter, &list);
+    *count = list.Count;
+    return list.Count <= list.Capacity ? VEK_SUCCESS : VEK_NOT_ENOUGH_SPACE;
+}
+
+// The tests do without the block when there is no memory for it.
+VEK_STATUS _TulmBrenqInitializeDiagnostics(TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    adapter->ModuleData = VekAllocate<uint64_t>(BRENQ_STATISTICS_COUNT);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmBrenqSetDefaultLoopbackMode(TULM_ADAPTER_NODE* adapter, uint32_t initFlags) {
+    const bool throughSwitch = IsIntegrated(adapter) || IsNpar(adapter) || IsFlex10(adapter);
+    adapter->DefaultLoopbackMode = throughSwitch ? TULM_LOOPBACK_SWITCH : TULM_LOOPBACK_MAC;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmBrenqGetDefaultLinkSettings(TULM_ADAPTER_NODE* adapter,
+                                            VEK_LINK_SETTINGS* settings) {
+    *settings = {};
+    settings->AutoNegEnabled = 1;
+    settings->ForcedSpeedDuplex = VEK_LINK_SETTING_UNUSED;
+    settings->WaitForLink = 1;
+    if (VekGetLinkCapabilities(adapter->VekHandle, &settings->AutoNegAdvertisedSpeedDuplex) !=
+        VEK_SUCCESS) {
+        settings->AutoNegAdvertisedSpeedDuplex = TULM_SPEED_10G;
+        VekDebugPrint(VEK_TRACE_LOOPBACK,
+                      "ERROR: Could not get default AN Link Speed, set it to 10Gb.\n");
+    }
+    return VEK_SUCCESS;
+}
+
+// The two byte counts are as fresh as the last reading of the statistics.
+VEK_STATUS _TulmBrenqGetTransmittedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
+    *bytes = Counters(adapter)[kVsiTransmittedBytes];
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmBrenqGetReceivedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
+    *bytes = Counters(adapter)[kVsiReceivedBytes];
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmBrenqGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
+                                              TULM_TXRX_PARAMETERS* parameters) {
+    (void)VekGetAdapterStatisticsEx(adapter->VekHandle, 1, 0);
+    const uint64_t* counters = Counters(adapter);
+    adapter->Statistics.PacketsSent = counters[kVsiTransmittedUnicast] +
+                                      counters[kVsiTransmittedMulticast] +
+                                      counters[kVsiTransmittedBroadcast];
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
+    table->GetHardwareTransmitCount = _TulmBrenqGetHardwareTransmitCount;
+    table->InitializeDiagnostics = _TulmBrenqInitializeDiagnostics;
+    table->GetDefaultLinkSettings = _TulmBrenqGetDefaultLinkSettings;
+    table->SetDefaultLoopbackMode = _TulmBrenqSetDefaultLoopbackMode;
+    table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;
+    table->GetReceivedByteCount = _TulmBrenqGetReceivedByteCount;
+    table->GetSupportedTests = _TulmBrenqGetSupportedTests;
+    return VEK_SUCCESS;
+}

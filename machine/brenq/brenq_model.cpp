@@ -24,7 +24,7 @@ FUNCTION& FunctionOf(MACHINE_DEVICE* device) { return *static_cast<FUNCTION*>(de
 
 CONTROLLER* JoinController(MACHINE_DEVICE* device) {
     MACHINE_DEVICE* sibling = MachineSibling(device);
-    if (sibling && sibling->Model == &kBrenqModel) return FunctionOf(sibling).Controller;
+    if (sibling) return FunctionOf(sibling).Controller;
     auto* controller = new CONTROLLER;
     controller->SecondGeneration = IsSecondGeneration(device->Identity.DeviceId);
     controller->Registers = MachineNewRegisters(REGISTER_SPACE);

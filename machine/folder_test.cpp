@@ -121,6 +121,15 @@ TEST_F(Folder, ProcessesThatStartTogetherLoseNoChange) {
     EXPECT_EQ(MachineReadFile("tally"), std::string(100, 'x'));
 }
 
+TEST_F(Folder, ANewOneHasTwoAdaptersOfTwoFunctions) {
+    ASSERT_STREQ(MachineOpenFolder((path + "/not/there").c_str()), nullptr);
+    for (const char* place : {"0:3:0.0", "0:3:0.1", "0:5:0.0", "0:5:0.1"}) {
+        ASSERT_NE(MachineDevice(place), nullptr) << place;
+        EXPECT_STREQ(MachineDevice(place)->Model->Family, "brenq");
+    }
+    EXPECT_TRUE(std::filesystem::exists(path + "/not/there/qsfp-b.nvm"));
+}
+
 TEST_F(Folder, AWrongLineNeitherReplacesNorCreatesAnImage) {
     std::ofstream(path + "/a") << "short";
     EXPECT_STREQ(Open(kDescription), "machine.txt:1: \"a\" has 5 bytes, not 4096");

@@ -4,12 +4,23 @@
 #include <cstdint>
 
 #include "module5/brenq_hw.h"
+#include "vek/registers.h"
 
 // From the vendor and device ID alone. An unknown device of the maker is no failure: it becomes
 // BRENQ_MAC_UNRECOGNISED.
 brenq_status brenq_set_mac_type(brenq_hw* hw);
 // After BRENQ_BLANK_NVM the structure is complete as well.
 brenq_status brenq_init_shared_code(brenq_hw* hw);
+
+struct brenq_poll_result {
+    bool reached;
+    uint32_t polls;  // reads made
+    uint32_t value;  // of the whole register, at the last of them
+};
+
+// Reads at most `polls` times, with a pause after each miss, until the field holds `bits`.
+brenq_poll_result brenq_poll_register(brenq_hw* hw, uint32_t offset, BIT_FIELD field, uint32_t bits,
+                                      uint32_t polls, uint32_t pause_ms);
 
 // Waits for a global reset that is under way, else resets the function. Either way the registers
 // of its admin queue are cleared.

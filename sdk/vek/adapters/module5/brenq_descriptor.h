@@ -109,6 +109,9 @@ uint32_t brenq_aq_get(const brenq_aq_desc& desc, brenq_aq_field field);
 // Bits of the value that the field has no room for are dropped.
 void brenq_aq_put(brenq_aq_desc* desc, brenq_aq_field field, uint32_t value);
 
+// Copies up to 16 bytes to the start of the parameters.
+void brenq_aq_put_bytes(brenq_aq_desc* desc, const void* bytes, uint8_t size);
+
 // Hands a result to a caller who may not have asked for it.
 template <typename T>
 void brenq_aq_copy_out(const brenq_aq_desc& desc, brenq_aq_field field, T* output) {

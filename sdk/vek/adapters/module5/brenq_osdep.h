@@ -50,5 +50,3 @@ void brenq_debug_print(brenq_hw* hw, uint32_t mask, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
 // The same without the two arguments that make no difference.
 void brenq_trace(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// "Entering <function>" under the category of function entries.
-void brenq_trace_entry(const char* function);

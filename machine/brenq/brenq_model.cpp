@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t REGISTER_RESOURCE = 0;  // with the flash window behind the registers
 constexpr uint32_t INTERRUPT_TABLE_RESOURCE = 2;
 constexpr uint32_t INTERRUPT_TABLE_SIZE = 0x8000;
+constexpr uint32_t INTERRUPT_TABLE_PLACE = 0x74;  // in configuration space
 
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x1580, .Revision = 2};
 
@@ -50,6 +51,7 @@ MACHINE_DEVICE* Create(const char* settings) {
     MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY64,
                        INTERRUPT_TABLE_SIZE);
     MachineAddUsualCapabilities(device);
+    MachineDefineConfig(device, INTERRUPT_TABLE_PLACE, 4, INTERRUPT_TABLE_RESOURCE);
     MachineAddRegisterWindow(device);
     ResetFunction(*function, RESET::POWER);
     return device;

@@ -4,7 +4,7 @@
 
 namespace brenq_model {
 
-constexpr uint32_t INTERRUPTS_PER_FUNCTION = 65;
+constexpr uint32_t INTERRUPTS_PER_FUNCTION = 64;
 constexpr uint32_t INTERRUPTS_PER_VIRTUAL_FUNCTION = 5;
 constexpr uint32_t VIRTUAL_FUNCTIONS_PER_FUNCTION = 16;
 

@@ -9,8 +9,9 @@ constexpr uint32_t WRITE_SETUP_MICROSECONDS = 2;
 
 // Null when the access does not lie wholly inside a mapped window.
 uint8_t* WindowAddress(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t width) {
+    const uint32_t size = UsableFlashSize(handle);  // first: the query may map the window anew
     auto* window = static_cast<uint8_t*>(handle->Flash.FlashWindow);
-    if (window == nullptr || !RangeFits(offset, width, UsableFlashSize(handle))) return nullptr;
+    if (window == nullptr || !RangeFits(offset, width, size)) return nullptr;
     return window + offset;
 }
 

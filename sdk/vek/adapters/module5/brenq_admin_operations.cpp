@@ -19,9 +19,12 @@ constexpr uint32_t kToolsSendLength = BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_LENGTH;
 
 // Other agents go by the send length, so the receive ring is cleared before it.
 constexpr REGISTER_STEP kHandBack[] = {
-    Write(BRENQ_AQ_RECEIVE_LENGTH, 0), Write(BRENQ_AQ_RECEIVE_TAIL, 0),
-    Write(BRENQ_AQ_RECEIVE_HEAD, 0),   Write(BRENQ_AQ_SEND_LENGTH, 0),
-    Write(BRENQ_AQ_SEND_TAIL, 0),      Write(BRENQ_AQ_SEND_HEAD, 0),
+    Write(BRENQ_AQ_RECEIVE_LENGTH, 0),  // stops the events
+    Write(BRENQ_AQ_RECEIVE_TAIL, 0),    //
+    Write(BRENQ_AQ_RECEIVE_HEAD, 0),    //
+    Write(BRENQ_AQ_SEND_LENGTH, 0),     // frees the queue for others
+    Write(BRENQ_AQ_SEND_TAIL, 0),       //
+    Write(BRENQ_AQ_SEND_HEAD, 0),       //
 };
 
 constexpr REGISTER_STEP kDisable[] = {

@@ -209,7 +209,7 @@ VEK_STATUS WriteByteThroughWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, ui
 
 VEK_STATUS WriteValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value, uint32_t size) {
     if (!_VekBrenqBypassesFirmware(handle)) return VEK_NOT_IMPLEMENTED;
-    if (uint64_t{offset} + size > handle->Flash.FlashDeviceSize) return VEK_INVALID_PARAMETER;
+    if (!RangeFits(offset, size, handle->Flash.FlashDeviceSize)) return VEK_INVALID_PARAMETER;
 
     const bool through_window =
         handle->Flash.FlashWindow != nullptr && _VekBrenqHw(handle)->nvm.blank;
@@ -454,8 +454,4 @@ VEK_STATUS _VekBrenqReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     brenq_release_nvm(hw);
     (void)_VekBrenqReleaseToolsAdminQ(handle);
     return VEK_SUCCESS;
-}
-
-bool _VekBrenqOwnsFlash(VEK_ADAPTER_HANDLE handle) {
-    return handle->Flash.ReadOwned != 0 || handle->Flash.WriteOwned != 0;
 }

@@ -6,8 +6,8 @@
 #pragma once
 #include <cstdint>
 
+#include "flash_transfer.h"
 #include "vek/flash.h"
-#include "vek/operations.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -55,17 +55,9 @@ VEK_STATUS _VekBrenqReleaseFlashAccess(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write);
 VEK_STATUS _VekBrenqReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
 
-// Whether the library has recorded read or write ownership.
-bool _VekBrenqOwnsFlash(VEK_ADAPTER_HANDLE handle);
-
 // Runs `work`, which returns a VEK_STATUS, under whichever ownership is held, and else under read
 // ownership taken for it. Asking the library for read ownership would drop a write lock.
 template <typename Work>
 VEK_STATUS _VekBrenqWithReadOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
-    if (_VekBrenqOwnsFlash(handle)) return work();
-    const VEK_STATUS acquired = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_READ);
-    if (acquired != VEK_SUCCESS) return acquired;
-    const VEK_STATUS status = work();
-    (void)VekReleaseFlashOwnership(handle);
-    return status;
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_READ, FLASH_OWNERSHIP::REQUIRED, work);
 }

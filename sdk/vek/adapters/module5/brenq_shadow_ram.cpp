@@ -154,7 +154,7 @@ VEK_STATUS _VekBrenqReadShadowRamBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t wo
     TraceEntry();
     uint32_t size = 0;
     (void)VekGetEepromSize(handle, &size);
-    if (buffer == nullptr || word_count == 0 || uint64_t{word} + word_count > size) {
+    if (buffer == nullptr || word_count == 0 || !RangeFits(word, word_count, size)) {
         return VEK_INVALID_PARAMETER;
     }
     return _VekBrenqWithReadOwnership(handle, [&] {

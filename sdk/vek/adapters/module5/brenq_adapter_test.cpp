@@ -1,0 +1,294 @@
+#include "module5/brenq_adapter.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "adapter.h"
+#include "module5/brenq_fixture.h"
+#include "module5/brenq_traffic_fixture.h"
+
+namespace {
+
+constexpr VEK_INIT_FLAGS kTrafficFlags = kBrenqOwnQueueFlags | VEK_INIT_TRANSMIT_RECEIVE;
+
+TEST(BrenqRecognition, NeedsTheMakerAndAKnownDevice) {
+    struct {
+        uint16_t vendor;
+        uint16_t device;
+        VEK_MAC_TYPE type;
+    } const cases[] = {
+        {0x5456, 0x1580, 0x50001},
+        {0x5456, 0x37CC, 0x50003},
+        {0x5456, 0x158C, 0},
+        {0x5457, 0x1580, 0},
+    };
+    for (const auto& c : cases) {
+        PCI_DEVICE header{};
+        header.VendorId = c.vendor;
+        header.DeviceId = c.device;
+        EXPECT_EQ(_VekBrenqGetMacTypeFromPci(&header), c.type) << c.device;
+        EXPECT_EQ(_VekBrenqIsDeviceSupported(&header), c.type != 0) << c.device;
+    }
+}
+
+TEST(BrenqOpening, ForTheUtilityKeepsToItsOrderAndLeavesTheToolsQueueFree) {
+    BRENQ_BENCH bench;
+    MachineClearLog();
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    const std::string traffic =
+        BrenqTraffic({0xB8188, 0x1C0480, 0xBE4A8, 0x9C000, 0xB6100, 0xB6108, 0x78E8C, 0xBE484,
+                      0xB6104, 0x80240, 0x802C0, 0xB6114, 0x80200, 0x80280});
+    const std::string take = "r80240 w80240 w802C0 cmd4 ";
+    const std::string ports = "cmdFF03 cmdFF03 cmdFF03 cmdFF03 ";
+    const std::string give = "r80240 w802C0 w80240";
+    EXPECT_EQ(traffic,
+              "rB8188 r1C0480 rBE4A8 r9C000 rB6100 rB6108 r78E8C rBE484 rB6104 rBE484 "
+              "r80240 w80240 w802C0 cmd1 rB6114 rB6114 rB6114 rB6114 rB6114 rB6114 cmd9 " +
+                  give + " " + take + "cmdB " + ports + give + " " + take + "cmdA " + ports + give);
+    EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+}
+
+TEST(BrenqOpening, FlagsDecideWhatIsOffered) {
+    struct {
+        VEK_INIT_FLAGS given;
+        VEK_INIT_FLAGS stored;
+        bool tools_queue;
+        bool started;
+        VEK_STATUS word_read;
+        VEK_STATUS queue_start;
+    } const cases[] = {
+        {0, 0, false, false, VEK_NOT_IMPLEMENTED, VEK_NOT_IMPLEMENTED},
+        {0x800, 0x800, false, false, VEK_NOT_IMPLEMENTED, VEK_ADMINQ_INITIALIZATION_FAILED},
+        {0x10000000, 0x10000000, false, true, VEK_NOT_IMPLEMENTED, VEK_ADMINQ_ALREADY_INITIALIZED},
+        {0x20000000, 0x60000000, true, true, VEK_SUCCESS, VEK_ADMINQ_ALREADY_INITIALIZED},
+        {0x50000000, 0x70000000, false, true, VEK_SUCCESS, VEK_ADMINQ_ALREADY_INITIALIZED},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.given);
+        BRENQ_OPEN_BENCH bench("", c.given);
+        EXPECT_EQ(bench.Handle->InitFlags, c.stored);
+        EXPECT_EQ(_VekBrenqHw(bench.Handle)->aq.tools_queue, c.tools_queue);
+        EXPECT_EQ(!BrenqModelOpcodes(bench.Device).empty(), c.started);
+        uint32_t firmware = 7;
+        EXPECT_EQ(VekGetFirmwareStatus(bench.Handle, &firmware), VEK_SUCCESS);
+        EXPECT_EQ(firmware, c.started ? 0u : 1u);
+        uint16_t word = 0;
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, 0, &word), c.word_read);
+        EXPECT_EQ(VekInitializeAdminQ(bench.Handle, 32), c.queue_start);
+    }
+}
+
+void Healthy(MACHINE_DEVICE*) {}
+void NewerApi(MACHINE_DEVICE* device) { BrenqModelSwitches(device).ApiMajor = 2; }
+void Frozen(MACHINE_DEVICE* device) { BrenqModelFreeze(device, true); }
+void NoCapabilities(MACHINE_DEVICE* device) { BrenqModelAnswer(device, 0x000A, 0x41); }
+void NoSwitch(MACHINE_DEVICE* device) { BrenqModelAnswer(device, 0x0200, 0x41); }
+void DeadWindow(MACHINE_DEVICE* device) { BrenqModelForceBits(device, 0xB8188, ~0u, ~0u); }
+void DeadStatus(MACHINE_DEVICE* device) { BrenqModelForceBits(device, 0x1C0AB4, ~0u, 0); }
+
+// The bench itself checks that nothing stays allocated or mapped.
+TEST(BrenqOpening, AnswersForEveryKindOfAdapter) {
+    struct {
+        const char* what;
+        const char* settings;
+        void (*prepare)(MACHINE_DEVICE*);
+        VEK_INIT_FLAGS flags;
+        VEK_STATUS status;
+    } const cases[] = {
+        {"registers by ports", "", Healthy, 0x60000004, VEK_INVALID_PARAMETER},
+        {"hidden flash", "window=none", Healthy, 0x60000800, VEK_NO_FLASH},
+        {"no flash without its registers' address", "", DeadWindow, 0x60000800, VEK_NO_FLASH},
+        {"no way to the registers", "", DeadStatus, 0x10000002, VEK_ADAPTER_INITIALIZATION_FAILED},
+        {"newer firmware", "", NewerApi, 0x60000800, VEK_ADMINQ_API_UNSUPPORTED},
+        {"newer firmware accepted", "", NewerApi, 0x60000820, VEK_SUCCESS},
+        {"silent firmware", "", Frozen, 0x60000800, VEK_ADMINQ_INITIALIZATION_FAILED},
+        {"silent, but blank", "blank=1", Frozen, 0x60000800, VEK_SUCCESS},
+        {"silent, but direct", "direct=1", Frozen, 0x60000000, VEK_SUCCESS},
+        {"direct with one flag more", "direct=1", Frozen, 0x60000800,
+         VEK_ADMINQ_INITIALIZATION_FAILED},
+        {"no capabilities", "", NoCapabilities, 0x60000800, VEK_ADAPTER_INITIALIZATION_FAILED},
+        {"no switch", "", NoSwitch, 0x70000000, VEK_ADAPTER_INITIALIZATION_FAILED},
+        {"the tools queue needs no switch", "", NoSwitch, 0x60000800, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_BENCH bench(c.settings);
+        c.prepare(bench.Device);
+        EXPECT_EQ(bench.Open(c.flags), c.status);
+        bench.Close();
+        for (const uint32_t length : {0x80200, 0x80280, 0x80240, 0x802C0}) {
+            EXPECT_EQ(BrenqModelRegister(bench.Device, length), 0u) << std::hex << length;
+        }
+    }
+}
+
+TEST(BrenqOpening, LeavesNothingBehindWhicheverStepFails) {
+    for (const VEK_INIT_FLAGS flags : {kBrenqToolsFlags, kTrafficFlags}) {
+        for (const MACHINE_EVENT event : {MACHINE_ALLOCATION, MACHINE_COMMAND, MACHINE_READ}) {
+            BRENQ_BENCH bench;
+            bool failed = true;
+            for (uint32_t n = 1; failed; ++n) {
+                SCOPED_TRACE(testing::Message()
+                             << flags << ", event " << event << ", number " << n);
+                MachineFail(event, n);
+                (void)bench.Open(flags);
+                failed = MachineFailed();
+                MachineFail(event, 0);
+                bench.Close();
+                ASSERT_EQ(bench.Leftovers(), "");
+                ASSERT_EQ(BrenqModelRegister(bench.Device, 0x80240), 0u);
+                ASSERT_EQ(BrenqModelRegister(bench.Device, 0x80200), 0u);
+                ASSERT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+            }
+        }
+    }
+}
+
+TEST(BrenqOpening, AFailureLeavesAHandleWithoutOperations) {
+    BRENQ_BENCH bench("window=none");
+    const VEK_DEVICE_LOCATION location = BareLocation(3);
+    ASSERT_EQ(VekInitializeAdapter(&location, nullptr, &bench.Handle, kBrenqToolsFlags),
+              VEK_NO_FLASH);
+    uint16_t word = 0;
+    EXPECT_EQ(VekReadEeprom16(bench.Handle, 0, &word), VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(_VekBrenqReleaseAdapter(bench.Handle), VEK_SUCCESS);
+}
+
+TEST(BrenqOpening, FallsBackToConfigurationSpace) {
+    BRENQ_BENCH bench;
+    DeadWindow(bench.Device);
+    ASSERT_EQ(bench.Open(VEK_INIT_EXCLUSIVE), VEK_SUCCESS);
+    EXPECT_EQ(bench.Handle->InitFlags, 0x10000002u);
+    EXPECT_EQ(VekGetRegisterBaseAddress(bench.Handle, nullptr), nullptr);
+    char version[64];
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, version), VEK_SUCCESS);
+}
+
+TEST(BrenqOpening, AsksAgainForALongCapabilityList) {
+    BRENQ_BENCH bench;
+    auto& extra = BrenqModelSwitches(bench.Device).ExtraCapabilities;
+    extra.assign(60, {0x7777, 0});
+    extra.push_back({0x42, 5});
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    EXPECT_EQ(_VekBrenqHw(bench.Handle)->function_capabilities.tx_queue_pairs, 5u);
+}
+
+TEST(BrenqOpening, LearnsTheSwitchOnItsOwnQueue) {
+    BRENQ_BENCH bench;
+    BRENQ_MODEL_SWITCH& model = BrenqModelSwitch(bench.Device);
+    model.Vebs.push_back({0x123, model.MacSeid, model.Vsis[0].Seid, 0, 1});
+    model.Vsis[0].Properties[6] = 0x5A;
+    ASSERT_EQ(bench.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
+    const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(bench.Handle);
+    EXPECT_EQ(brenq->MacSeid, model.MacSeid);
+    EXPECT_EQ(brenq->PfSeid, model.FunctionSeid);
+    EXPECT_EQ(brenq->MainVsiSeid, model.Vsis[0].Seid);
+    EXPECT_EQ(brenq->MainVsi.uplink_seid, model.Vsis[0].Uplink);
+    EXPECT_EQ(brenq->MainVsi.properties.security_flags, 0x5A);
+    EXPECT_TRUE(brenq->VebPresent);
+    EXPECT_EQ(brenq->VebSeid, 0x123);
+    EXPECT_EQ(brenq->VebUplinkSeid, model.FunctionSeid);
+}
+
+TEST(BrenqOpening, KeepsNoMoreSwitchElementsThanItsBufferHolds) {
+    for (const uint8_t reported : {0, 200}) {
+        BRENQ_BENCH bench;
+        BrenqModelSwitches(bench.Device).Intercept = [=](BRENQ_MODEL_COMMAND& command) {
+            if (command.Request.Opcode() != 0x0200) return false;
+            command.Reply = {reported, 0};
+            return true;
+        };
+        ASSERT_EQ(bench.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
+        const auto* saved = _VekBrenqInterface(bench.Handle)->SwitchConfiguration;
+        EXPECT_EQ(saved != nullptr ? saved->reported : -1, reported != 0 ? 31 : -1);
+    }
+}
+
+TEST(BrenqOpening, ClosesAnOpenAlternateRamOnTheTwoDevicesThatHaveOne) {
+    struct {
+        const char* what;
+        const char* settings;
+        bool reported_open;
+        uint32_t switch_refusals;
+        bool stays_open;
+        VEK_STATUS status;
+        int closings;
+    } const cases[] = {
+        {"closed already", "device=0x1587", false, 0, false, VEK_SUCCESS, 0},
+        {"reported open", "device=0x1588", true, 0, false, VEK_SUCCESS, 1},
+        {"will not close", "device=0x1587", true, 0, true, VEK_ADAPTER_INITIALIZATION_FAILED, 1},
+        {"shown by the switch", "device=0x1587", false, 1, false, VEK_SUCCESS, 1},
+        {"another device", "", false, 1, false, VEK_ADAPTER_INITIALIZATION_FAILED, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_BENCH bench(c.settings);
+        BrenqModelSwitches(bench.Device).AlternateConfigurationOpen = c.reported_open;
+        BrenqModelAnswer(bench.Device, 0x0200, 0x41, c.switch_refusals);
+        if (c.stays_open) BrenqModelAnswer(bench.Device, 0x0904, 0);
+        EXPECT_EQ(bench.Open(kBrenqOwnQueueFlags), c.status);
+        EXPECT_EQ(std::ranges::count(BrenqModelOpcodes(bench.Device), 0x0904), c.closings);
+    }
+}
+
+TEST(BrenqOpening, PreparesTraffic) {
+    BRENQ_BENCH bench("device=0x37CC queues=12");
+    BrenqModelSetRegister(bench.Device, 0xBE480, 0x3001);
+    BrenqModelForceBits(bench.Device, 0x1E2140, 0xFFFF0000, 9000u << 16);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+    EXPECT_EQ(_VekBrenqInterface(bench.Handle)->TxQueueCount, 12u);
+    EXPECT_EQ(_VekBrenqInterface(bench.Handle)->RxQueueCount, 12u);
+    EXPECT_EQ(VekGetAdapterCapabilities(bench.Handle), 0x09E120DDu);
+    EXPECT_EQ(bench.Handle->MaxFrameSize, 9000u);
+    EXPECT_EQ(bench.Handle->TimeSync.ClockPeriod.Mantissa, 1600u);
+    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1C0AC0) & 0xE0000, 0xC0000u);
+    EXPECT_EQ(BrenqModelRegister(bench.Device, 0xBE480), 0x1001u);
+    EXPECT_EQ(BrenqModelOpcodes(bench.Device).back(), 0x0A05);
+}
+
+TEST(BrenqOpening, CountsQueuesByTheRegisterWhenTheFirmwareNamesNone) {
+    struct {
+        uint32_t allocation;
+        uint32_t queues;
+    } const cases[] = {
+        {0x8013'0010, 4},
+        {0x0013'0010, 0},  // not valid
+        {0x800E'0010, 0},  // the last before the first
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.allocation);
+        BRENQ_BENCH bench("queues=0");
+        BrenqModelForceBits(bench.Device, 0x1C0400, ~0u, c.allocation);
+        ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+        EXPECT_EQ(_VekBrenqInterface(bench.Handle)->RxQueueCount, c.queues);
+        EXPECT_EQ(bench.Handle->InitFlags, c.queues != 0 ? kTrafficFlags : kBrenqOwnQueueFlags);
+    }
+}
+
+TEST(BrenqFunctionTable, FollowsTheModeAndTheDevice) {
+    struct {
+        const char* settings;
+        bool erase;
+        bool byte_writes;
+        bool modules;
+        uint32_t external_phy;
+    } const cases[] = {
+        {"", false, false, true, 0},
+        {"device=0x1589 direct=1", true, true, true, 2},
+        {"device=0x158A blank=1", true, true, false, 1},
+        {"device=0x37D3 direct=1", true, false, true, 1},
+        {"device=0x37D1 blank=1", true, false, false, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.settings);
+        BRENQ_OPEN_BENCH bench(c.settings);
+        const VEK_ADAPTER_FUNCTION_TABLE& table = bench.Handle->Table;
+        EXPECT_EQ(table.EraseFlashImage != nullptr, c.erase);
+        EXPECT_EQ(table.WriteFlash8 != nullptr, c.byte_writes);
+        EXPECT_EQ(table.VerifyNvmModule != nullptr, c.modules);
+        EXPECT_EQ(VekGetExternalPhyKind(bench.Handle), c.external_phy);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// For tests of the hardware code: an adapter with an admin queue of its own, which needs no taking
+// and giving back, and views of what the code did to it.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_fixture.h"
+#include "vek/os.h"
+
+using REGISTER_WRITES = std::vector<std::pair<uint32_t, uint32_t>>;  // offset, value
+
+// Log and command list begin after the opening.
+struct BRENQ_HW_BENCH : BRENQ_OPEN_BENCH {
+    explicit BRENQ_HW_BENCH(const std::string& settings = "", const std::string& more = "")
+        : BRENQ_OPEN_BENCH(settings, kBrenqOwnQueueFlags, more) {
+        Forget();
+    }
+
+    void Forget() {
+        BrenqModelForgetCommands(Device);
+        MachineClearLog();
+    }
+
+    REGISTER_WRITES Writes() const {
+        const MACHINE_LOG_ROW* rows = nullptr;
+        const uint32_t count = MachineLog(&rows);
+        REGISTER_WRITES writes;
+        for (uint32_t i = 0; i < count; ++i) {
+            if (rows[i].Event == MACHINE_WRITE) writes.emplace_back(rows[i].Place, rows[i].Value);
+        }
+        return writes;
+    }
+
+    std::vector<uint16_t> Opcodes() const { return BrenqModelOpcodes(Device); }
+
+    brenq_hw* Hw = _VekBrenqHw(Handle);
+    BRENQ_MODEL_SWITCHES& Switches = BrenqModelSwitches(Device);
+};
+
+// The messages of the hardware code while `action` runs.
+template <typename Action>
+std::string HardwareTraceOf(Action action) {
+    MachineClearDebuggerText();
+    VekSetDebugPrintMask(VEK_TRACE_HARDWARE_CODE);
+    action();
+    VekSetDebugPrintMask(0);
+    return MachineDebuggerText();
+}
+
+// The machine's milliseconds that `action` takes.
+template <typename Action>
+uint64_t MillisecondsOf(Action action) {
+    const uint64_t start = MachineTime();
+    action();
+    return (MachineTime() - start) / 1000;
+}

@@ -1,0 +1,26 @@
+// An open adapter whose tables are empty: the test plays its family.
+#pragma once
+#include <cstdint>
+#include <string>
+
+#include "adapter.h"
+#include "computer_fixture.h"
+#include "machine/machine.h"
+
+struct EMPTY_ADAPTER {
+    // The adapter's location is 0:3:0.0, where `machine` may put a device.
+    explicit EMPTY_ADAPTER(const std::string& machine = "");
+    // Releases the adapter unless the test has, and fails the test if memory is left.
+    ~EMPTY_ADAPTER();
+
+    COMPUTER Computer;
+    uint32_t AllocationsBefore;
+    VEK_ADAPTER_HANDLE Handle;
+    VEK_ADAPTER_FUNCTION_TABLE& Table;
+};
+
+// What the library traces in these categories from now on.
+struct TRACE_RECORDER {
+    explicit TRACE_RECORDER(VEK_DEBUG_MASK categories);
+    size_t Count(const std::string& text) const;
+};

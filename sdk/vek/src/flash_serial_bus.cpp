@@ -13,6 +13,9 @@ const VEK_SERIAL_FLASH_INTERFACE& Pins(const SERIAL_BUS* bus) { return bus->Hand
 uint32_t ReadPins(SERIAL_BUS* bus, uint32_t reg) {
     uint32_t value = 0;
     if (bus->Status == VEK_SUCCESS) bus->Status = VekReadMacRegister32(bus->Handle, reg, &value);
+    // All ones is a read that failed. Written back, it would set whatever else the register
+    // controls: on some controllers that erases the whole part.
+    if (bus->Status == VEK_SUCCESS && value == UINT32_MAX) bus->Status = VEK_REGISTERS_UNREACHABLE;
     return value;
 }
 

@@ -173,10 +173,19 @@ TEST(BrenqFlash, IsErasedWholeOrSaysThatItWasNot) {
 
 TEST(BrenqFlash, AFailedReadOfTheControlRegisterStartsNoErase) {
     BRENQ_OPEN_BENCH bench("blank=1");
-    MachineClearLog();
-    MachineFail(MACHINE_READ, 1);
-    EXPECT_EQ(_VekBrenqRequestFlashAccess(bench.Handle), VEK_RESOURCE_UNAVAILABLE);
-    EXPECT_EQ(BrenqTraffic({0xB6108}), "rB6108");
+    _VekBrenqUnmapFlash(bench.Handle);
+    BrenqModelFlash(bench.Device)[kPlace] = 0x11;
+    bool failed = true;
+    for (uint32_t n = 1; failed; ++n) {
+        SCOPED_TRACE(n);
+        MachineFail(MACHINE_READ, n);
+        uint8_t byte = 0;
+        const VEK_STATUS status = VekReadFlash8(bench.Handle, kPlace, &byte);
+        failed = MachineFailed();
+        ASSERT_TRUE(status != VEK_SUCCESS ? failed : byte == 0x11);
+        ASSERT_EQ(BrenqModelFlash(bench.Device)[kPlace], 0x11);
+    }
+    MachineFail(MACHINE_READ, 0);
 }
 
 TEST(BrenqFlash, ARegionIsWrittenByTheGenericServices) {

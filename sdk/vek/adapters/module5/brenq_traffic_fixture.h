@@ -1,14 +1,38 @@
-// The traffic of a 40 GbE adapter as text, for tests of its order.
+// 40 GbE adapters that send and receive, and frames for them.
 #pragma once
 #include <cstdint>
-#include <initializer_list>
 #include <string>
+#include <vector>
 
-#include "machine/machine.h"
+#include "module5/brenq_fixture.h"
 
-// Since MachineClearLog, separated by blanks and in hexadecimal: every command ("cmd8") and
-// completion event ("event703"), and the reads ("r80240") and writes ("w80240") of these registers.
-std::string BrenqTraffic(std::initializer_list<uint32_t> registers = {});
+constexpr VEK_INIT_FLAGS kBrenqTrafficFlags =
+    VEK_INIT_TRANSMIT_RECEIVE | VEK_INIT_EXCLUSIVE | VEK_INIT_PCI_COMMAND;
 
-// Whether the length, head and tail registers of both tools rings are 0.
-bool IsBrenqToolsQueueFree(MACHINE_DEVICE* device);
+using BRENQ_FRAME = std::vector<uint8_t>;
+
+// Started, and taking frames for any address. Ends the program when that fails.
+void StartBrenqTraffic(VEK_ADAPTER_HANDLE handle);
+
+// Open and started, with its MAC in loopback.
+struct BRENQ_LOOPBACK_BENCH : BRENQ_OPEN_BENCH {
+    explicit BRENQ_LOOPBACK_BENCH(const std::string& settings = "", const std::string& more = "",
+                                  VEK_INIT_FLAGS flags = kBrenqTrafficFlags);
+};
+
+// Two started adapters with a wire between them.
+struct BRENQ_PAIR_BENCH : BRENQ_OPEN_BENCH {
+    explicit BRENQ_PAIR_BENCH(const std::string& more = "");
+    ~BRENQ_PAIR_BENCH();
+
+    MACHINE_DEVICE* PeerDevice;
+    VEK_ADAPTER_HANDLE Peer = nullptr;
+};
+
+// A broadcast of no known protocol whose content follows from `number`; at least 14 bytes.
+BRENQ_FRAME BrenqTestFrame(uint32_t size, uint32_t number = 0);
+
+VEK_STATUS SendBrenqFrame(VEK_ADAPTER_HANDLE handle, const BRENQ_FRAME& frame, uint32_t queue = 0);
+// Empty: none was waiting.
+BRENQ_FRAME ReceiveBrenqFrame(VEK_ADAPTER_HANDLE handle, uint32_t queue = 0,
+                              uint32_t* flags = nullptr);

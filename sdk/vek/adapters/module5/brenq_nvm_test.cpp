@@ -215,8 +215,11 @@ TEST(BrenqNvmChecksum, NoLostAccessGivesAWrongSum) {
     };
     for (auto [settings, event] : cases) {
         BRENQ_HW_BENCH bench(settings);
-        const uint16_t right = BrenqModelChecksum(bench.Device);
+        bench.Hw->nvm.shadow_ram_words = 2048;
+        FillWithPattern(bench, 1, 0x20);
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
+        uint16_t right = 0;
+        ASSERT_EQ(brenq_calc_nvm_checksum(bench.Hw, &right), 0);
         for (uint32_t n = 1; n <= 20; ++n) {
             SCOPED_TRACE(testing::Message() << settings << " event " << event << " n " << n);
             MachineFail(event, n);

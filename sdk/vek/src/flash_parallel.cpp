@@ -270,7 +270,10 @@ VEK_STATUS _VekParallelFlashChipErase(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekParallelFlashWriteWithVerifyCommand(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                                    uint32_t length,
                                                    VEK_FLASH_PROGRESS_CALLBACK progress) {
-    return WriteEachByte(handle, data, length, progress, ProgramWithPulses);
+    const VEK_STATUS status = WriteEachByte(handle, data, length, progress, ProgramWithPulses);
+    // A part that misses a data byte programs the verify command in its place, into byte 0.
+    if (status != VEK_SUCCESS || length == 0 || Holds(handle, 0, data[0])) return status;
+    return VEK_FLASH_WRITE_FAILED;
 }
 
 VEK_STATUS _VekParallelFlashWritePages(VEK_ADAPTER_HANDLE handle, const uint8_t* data,

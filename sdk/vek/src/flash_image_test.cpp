@@ -1,0 +1,257 @@
+// Images and regions on serial parts, through the window and over the pins.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "flash_fixture.h"
+#include "flash_generic.h"
+#include "machine/machine.h"
+
+namespace {
+
+constexpr uint32_t kPages = 0xEF400E;   // 16 KB
+constexpr uint32_t kWords = 0xBF4100;   // auto-increment; its row says 2 MB
+constexpr uint32_t kLocked = 0x1C300E;  // not programmed over the pins
+constexpr uint32_t kSize = 0x4000;
+
+void DropOwnership(FLASH_BOARD* board) { board->Handle->Table.AcquireFlashOwnership = nullptr; }
+void DeadenWindow(FLASH_BOARD* board) { board->WindowWritable = false; }
+void Nothing(FLASH_BOARD*) {}
+
+struct PATH {
+    const char* what;
+    uint32_t id;
+    uint32_t window;
+    void (*prepare)(FLASH_BOARD*) = Nothing;
+};
+
+constexpr PATH kPaths[] = {
+    {"window", kPages, kSize},
+    {"window of a locked kind", kLocked, kSize},
+    {"byte operations", kPages, kSize, DropOwnership},
+    {"window, then pages from mid-page", kPages, 0x1005},
+    {"window, then words from an odd byte", kWords, 0x1005},
+    {"pages", kPages, 0},
+    {"words", kWords, 0},
+    {"pages after a dead window", kPages, kSize, DeadenWindow},
+};
+
+struct BOARD_WITH_PATH : FLASH_BOARD {
+    explicit BOARD_WITH_PATH(const PATH& path) : FLASH_BOARD(kSize) {
+        EXPECT_EQ(UseSerialPart(path.id, path.window), VEK_SUCCESS);
+        path.prepare(this);
+    }
+};
+
+TEST(FlashImage, IsWrittenAndVerifiedOnEveryPath) {
+    for (const PATH& path : kPaths) {
+        SCOPED_TRACE(path.what);
+        BOARD_WITH_PATH board(path);
+        BYTES image = PatternBytes(0x2101, 1);
+        ASSERT_EQ(VekWriteFlashImage(board.Handle, image.data(), image.size(), RecordProgress),
+                  VEK_SUCCESS);
+        EXPECT_TRUE(board.Holds(image));
+        EXPECT_TRUE(board.Holds(BYTES(kSize - image.size(), 0xFF), image.size()));
+        EXPECT_EQ(RecordedProgress().back(), 100u);
+        EXPECT_EQ(std::ranges::max(RecordedProgress()), 100u);
+        EXPECT_EQ(board.UnownedWrites != 0, path.prepare == DropOwnership);
+
+        uint32_t mismatch = 7;
+        EXPECT_EQ(VekVerifyFlash(board.Handle, 0, image.data(), image.size(), &mismatch, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(mismatch, 7u);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(FlashImage, FailsOnEveryPathWhenTheDataDoNotTake) {
+    for (const PATH& path : kPaths) {
+        SCOPED_TRACE(path.what);
+        BOARD_WITH_PATH board(path);
+        const BYTES data = PatternBytes(16, 1);
+        const VEK_STATUS failure =
+            path.id == kLocked ? VEK_FLASH_ID_UNKNOWN : VEK_FLASH_WRITE_FAILED;
+        EXPECT_EQ(VekWriteFlashRegionEx(board.Handle, data.data(), data.size(), 0x2000,
+                                        VEK_FLASH_SKIP_ERASE, nullptr),
+                  failure);
+        board.Serial.Protected = true;
+        EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0x1000, nullptr),
+                  failure);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+// Makes the first access fail, then the second, and so on; gives the number of runs that met one.
+uint32_t FailEachAccess(const PATH& path, bool silently) {
+    BOARD_WITH_PATH board(path);
+    const BYTES before = board.Flash;
+    const MACHINE_SERIAL_FLASH idle = board.Serial;
+    const BYTES data = PatternBytes(7, 1);
+    for (uint32_t n = 1;; n++) {
+        std::ranges::copy(before, board.Flash.begin());
+        board.Serial = idle;
+        MachineFail(MACHINE_WRITE, silently ? n : 0);
+        board.FailingAccess = silently ? 0 : n;
+        const VEK_STATUS status =
+            VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0x1000, nullptr);
+        if (status == VEK_SUCCESS) {
+            EXPECT_TRUE(board.Holds(data, 0x1000)) << "access " << n;
+        }
+        if (!silently) {
+            EXPECT_TRUE(board.HoldsNothing()) << "access " << n;
+            EXPECT_TRUE(board.Holds({before.begin(), before.begin() + 0x1000})) << "access " << n;
+        }
+        if (silently ? !MachineFailed() : board.FailingAccess != 0) {
+            EXPECT_EQ(status, VEK_SUCCESS);
+            return n - 1;
+        }
+    }
+}
+
+TEST(FlashImage, NoFailedAccessPassesForSuccess) {
+    for (const PATH& path : {kPaths[2], kPaths[3], kPaths[6]}) {
+        SCOPED_TRACE(path.what);
+        EXPECT_GT(FailEachAccess(path, false), 100u);
+        EXPECT_GT(FailEachAccess(path, true), 100u);
+    }
+}
+
+TEST(FlashImage, EndsWhereOwnershipIsRefusedOrLost) {
+    const BYTES data = PatternBytes(0x2001, 1);
+    for (uint32_t grants = 0; grants <= 3; grants++) {
+        SCOPED_TRACE(grants);
+        const VEK_STATUS expected = grants < 3 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
+        BOARD_WITH_PATH board(kPaths[0]);
+        board.GrantsLeft = grants;
+        EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0, nullptr),
+                  expected);
+        EXPECT_EQ(std::ranges::find(board.Flash, 0xFF) - board.Flash.begin(),
+                  std::min(grants * 0x1000, 0x2001u));
+        BYTES buffer(data.size());
+        board.GrantsLeft = grants;
+        EXPECT_EQ(VekMemReadFlashData(board.Handle, 0, buffer.size(), buffer.data(), nullptr),
+                  expected);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(FlashImage, WindowWriterNamesTheByteThatFailed) {
+    BOARD_WITH_PATH board(kPaths[0]);
+    const uint8_t data[] = {0, 0, 0xFF};
+    StartTrace(VEK_TRACE_FLASH);
+    EXPECT_EQ(_VekSerialFlashUsingBarsWriteImage(board.Handle, data, 3, 0x120, nullptr),
+              VEK_FLASH_WRITE_FAILED);
+    EXPECT_TRUE(
+        Traced("_VekSerialFlashUsingBarsWriteImage: Flash write failed for offset 0x122\n"));
+}
+
+TEST(FlashImage, PinWritersGiveUpOnABusyPart) {
+    for (const auto write : {_VekAtmelSerialFlashWriteImage, _VekSstSerialFlashWriteImage}) {
+        BOARD_WITH_PATH board(kPaths[6]);
+        const uint8_t data[2] = {};
+        board.Serial.ProgramTime = 1'000'000;
+        EXPECT_EQ(write(board.Handle, data, 2, 0x1FFFFF, nullptr), VEK_FLASH_INDEX_BAD);
+        EXPECT_EQ(write(board.Handle, data, 2, 0, nullptr), VEK_FLASH_WRITE_FAILED);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(FlashImage, RefusesBeforeItErases) {
+    BOARD_WITH_PATH board(kPaths[0]);
+    const BYTES before = board.Flash;
+    BYTES data(kSize + 1);
+    const struct {
+        uint32_t offset, length;
+        VEK_STATUS status;
+    } regions[] = {
+        {0x800, 1, VEK_FLASH_INDEX_BAD},           {kSize + 0x1000, 0, VEK_FLASH_INDEX_BAD},
+        {kSize, 1, VEK_FLASH_IMAGE_BAD},           {0x3000, 0x1001, VEK_FLASH_IMAGE_BAD},
+        {0x1000, 0xFFFFF001, VEK_FLASH_IMAGE_BAD}, {kSize, 0, VEK_SUCCESS},
+    };
+    for (const auto& r : regions) {
+        EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), r.length, r.offset, nullptr),
+                  r.status)
+            << r.offset;
+    }
+    EXPECT_EQ(VekWriteFlashImageEx(board.Handle, data.data(), 1, 0, nullptr), VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(VekWriteFlashImage(board.Handle, data.data(), kSize + 1, nullptr),
+              VEK_FLASH_IMAGE_BAD);
+    board.Handle->Flash.PartApplied = 0;
+    EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), 1, 0, nullptr), VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(VekWriteFlashImage(board.Handle, data.data(), 1, nullptr), VEK_FLASH_ID_UNKNOWN);
+    EXPECT_TRUE(board.Holds(before));
+}
+
+TEST(FlashWindow, AccessesLieWhollyInside) {
+    BOARD_WITH_PATH board({"", kPages, 0x1000});
+    uint8_t byte = 0;
+    uint32_t dword = 0;
+    EXPECT_EQ(_VekMemReadFlash8(board.Handle, 0xFFF, &byte), VEK_SUCCESS);
+    EXPECT_EQ(byte, board.Flash[0xFFF]);
+    EXPECT_EQ(_VekMemReadFlash32(board.Handle, 0xFFC, &dword), VEK_SUCCESS);
+    EXPECT_EQ(dword >> 24, byte);
+    for (const uint32_t offset : {0xFFDu, 0x1000u, 0xFFFFFFFEu}) {
+        EXPECT_EQ(_VekMemReadFlash32(board.Handle, offset, &dword), VEK_INVALID_PARAMETER);
+        EXPECT_EQ(_VekMemWriteFlash32(board.Handle, offset, 0), VEK_INVALID_PARAMETER);
+    }
+}
+
+TEST(FlashWindow, OwnedAccessesGiveBackOnlyWhatTheyTook) {
+    BOARD_WITH_PATH board(kPaths[0]);
+    uint16_t word = 0;
+    ASSERT_EQ(VekFlashWriteEnable(board.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemWriteFlash8Owned(board.Handle, 1, 0), VEK_SUCCESS);
+    EXPECT_EQ(board.Flash[1], 0);
+    EXPECT_FALSE(board.Owned);
+
+    board.GrantsLeft = 1;
+    ASSERT_EQ(VekAcquireFlashOwnership(board.Handle, VEK_FLASH_OWNERSHIP_WRITE), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemReadFlash16Owned(board.Handle, 0, &word), VEK_SUCCESS);
+    EXPECT_TRUE(board.Handle->Flash.WriteOwned);
+    ASSERT_EQ(VekReleaseFlashOwnership(board.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemWriteFlash8Owned(board.Handle, 2, 0), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(board.UnownedWrites, 0u);
+}
+
+TEST(FlashWindow, ReadsAnyRangeOfThePart) {
+    const struct {
+        uint32_t window, offset, length;
+        VEK_STATUS status = VEK_SUCCESS;
+    } cases[] = {
+        {0x2000, 1, 0x1FFF},
+        {0x2000, 0x1F80, 0x100},
+        {0x2000, 0x3F00, 0x100},
+        {0, 0x123, 0x100},
+        {0x2000, kSize, 0},
+        {0x2000, 0x3FFF, 2, VEK_INVALID_PARAMETER},
+        {0x2000, 0xFFFFFFFF, 2, VEK_INVALID_PARAMETER},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.offset);
+        BOARD_WITH_PATH board({"", kPages, c.window});
+        BYTES buffer(std::max(c.length, 1u));
+        EXPECT_EQ(
+            VekMemReadFlashData(board.Handle, c.offset, c.length, buffer.data(), RecordProgress),
+            c.status);
+        buffer.resize(c.length);
+        EXPECT_TRUE(c.status != VEK_SUCCESS || board.Holds(buffer, c.offset));
+        EXPECT_TRUE(std::ranges::is_sorted(RecordedProgress()));
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(FlashWindow, ImageReadTellsTheLengthThatWouldDo) {
+    BOARD_WITH_PATH board({"", kPages, 0x3F00});
+    BYTES buffer(kSize);
+    uint32_t length = 0x3EFF;
+    EXPECT_EQ(VekReadFlashImage(board.Handle, buffer.data(), &length, nullptr),
+              VEK_NOT_ENOUGH_SPACE);
+    EXPECT_EQ(length, 0x3F00u);
+    length = kSize + 1;
+    EXPECT_EQ(VekReadFlashImage(board.Handle, buffer.data(), &length, nullptr),
+              VEK_INVALID_PARAMETER);
+    EXPECT_EQ(VekReadFlashImage(board.Handle, buffer.data(), &length, nullptr), VEK_SUCCESS);
+    EXPECT_TRUE(board.Holds(buffer));
+}
+
+}  // namespace

@@ -1,0 +1,98 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "flash_fixture.h"
+#include "flash_generic.h"
+#include "machine/machine.h"
+
+namespace {
+
+struct PART {
+    uint16_t id;
+    uint32_t size;
+    uint32_t page;  // 0: a part with setup commands
+};
+constexpr PART kSetupPart = {0x31B9, 0x8000, 0};
+constexpr PART kPagePart = {0x1FDC, 0x8000, 64};
+constexpr PART kBytePart = {0xBFD4, 0x10000, 1};
+
+struct BOARD_WITH_PART : FLASH_BOARD {
+    explicit BOARD_WITH_PART(const PART& part) : FLASH_BOARD(part.size) {
+        Parallel.SetupCommands = part.page == 0;
+        Parallel.PageSize = std::max(part.page, 1u);
+        Parallel.EraseTime = 500;
+        UseParallelPart(part.id);
+    }
+};
+
+TEST(ParallelFlash, IsIdentifiedErasedAndWritten) {
+    for (const PART& part :
+         {kSetupPart, kPagePart, kBytePart, {0xBF3D, 0x10000, 128}, {0x1FBA, 0x40000, 256}}) {
+        SCOPED_TRACE(part.id);
+        BOARD_WITH_PART board(part);
+        EXPECT_EQ(board.Handle->Flash.FlashId, part.id);
+        EXPECT_EQ(board.Handle->Flash.FlashDeviceSize, part.size);
+        BYTES image = PatternBytes(0x7FFF, 1);
+        ASSERT_EQ(VekWriteFlashImage(board.Handle, image.data(), image.size(), nullptr),
+                  VEK_SUCCESS);
+        image.resize(part.size, 0xFF);
+        EXPECT_TRUE(board.Holds(image));
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+    EXPECT_EQ(_VekGetParallelFlashSize(0xEF40), 0xFA0000u);
+    EXPECT_EQ(_VekGetParallelFlashSize(0x1234), 0u);
+}
+
+TEST(ParallelFlash, ReportsCommandsThatHadNoEffect) {
+    for (const PART& part : {kSetupPart, kPagePart, kBytePart}) {
+        SCOPED_TRACE(part.id);
+        BOARD_WITH_PART board(part);
+        BYTES image = PatternBytes(100, 1);
+        board.WindowWritable = false;
+        EXPECT_EQ(VekEraseFlashImage(board.Handle),
+                  part.page == 0 ? VEK_IO_FAILURE : VEK_FLASH_WRITE_FAILED);
+        EXPECT_EQ(VekWriteFlashImageEx(board.Handle, image.data(), image.size(),
+                                       VEK_FLASH_OVERWRITE_MAC | VEK_FLASH_SKIP_ERASE, nullptr),
+                  VEK_FLASH_WRITE_FAILED);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(ParallelFlash, NoLostWritePassesForSuccess) {
+    for (const PART& part : {kSetupPart, kPagePart, kBytePart}) {
+        BOARD_WITH_PART board(part);
+        BYTES image = PatternBytes(5, 1);
+        uint32_t n = 0;
+        do {
+            std::ranges::fill(board.Flash, 0xFF);
+            board.Parallel.State = {};
+            MachineFail(MACHINE_WRITE, ++n);
+            const VEK_STATUS status =
+                VekWriteFlashImageEx(board.Handle, image.data(), image.size(),
+                                     VEK_FLASH_OVERWRITE_MAC | VEK_FLASH_SKIP_ERASE, nullptr);
+            EXPECT_TRUE(status != VEK_SUCCESS || board.Holds(image)) << part.id << " write " << n;
+        } while (MachineFailed());
+        EXPECT_TRUE(board.Holds(image));
+    }
+}
+
+TEST(ParallelFlash, WritesNothingThatIsThereAlready) {
+    BOARD_WITH_PART board(kBytePart);
+    std::ranges::fill(board.Flash, 0xFF);
+    BYTES image(100, 0xFF);
+    board.UnownedWrites = 0;
+    EXPECT_EQ(VekWriteFlashImage(board.Handle, image.data(), image.size(), nullptr), VEK_SUCCESS);
+    EXPECT_EQ(board.UnownedWrites, 0u);
+    board.Flash.back() = 0xFE;
+    EXPECT_TRUE(_VekIsFlashNotBlank(board.Handle));
+}
+
+TEST(ParallelFlash, GivesUpOnAPartThatKeepsToggling) {
+    BOARD_WITH_PART board(kPagePart);
+    board.Parallel.ProgramTime = 1'000'000'000;
+    BYTES image(1, 0);
+    EXPECT_EQ(VekWriteFlashImage(board.Handle, image.data(), 1, nullptr), VEK_FLASH_WRITE_FAILED);
+}
+
+}  // namespace

@@ -29,9 +29,6 @@ constexpr int32_t VEK_NO_MODULE = -1;
 constexpr VEK_MAC_TYPE VekMakeMacType(uint32_t module, uint32_t controller) {
     return VEK_MAC_TYPE{module} << 16 | controller;
 }
-constexpr uint32_t VekModuleOfMacType(VEK_MAC_TYPE type) {
-    return static_cast<uint32_t>(type >> 16);
-}
 
 bool VekIsDeviceSupported(const VEK_DEVICE_LOCATION* location);
 // Whether an installed device with the header's five IDs is supported.

@@ -1,0 +1,24 @@
+// Looping transmitted frames back, in the modes of "vek/link.h": in the switch or the MAC of every
+// adapter, in the PHY of those with a Dwql or Qlx PHY. The adapter needs its own admin queue.
+// A result of type bool says whether what was asked for is in force.
+#pragma once
+#include <cstdint>
+
+#include "vek/link.h"
+#include "vek/records.h"
+#include "vek/status.h"
+
+// *mode is what could be found out, also after a failure.
+VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode);
+// Leaves the present mode first, even for one that the adapter turns out not to have.
+bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+
+// The two halves of the MAC loopback; the first alone is the switch loopback.
+VEK_STATUS _VekBrenqSetLoopbackOnSwitch(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool enable);
+bool _VekBrenqSetLoopbackModeMac(VEK_ADAPTER_HANDLE handle, bool enable);
+
+// An FPGA board has the MAC loopback only.
+bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+
+// The other way round: with `enable` 1, what arrives from the wire is sent back.
+VEK_STATUS _VekBrenqSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);

@@ -1,0 +1,21 @@
+// Receive-side scaling: a hash of addresses and ports spreads received packets over eight queues.
+// A controller without it answers VEK_NOT_IMPLEMENTED.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+VEK_STATUS _VekBrenqGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count,
+                                  uint32_t* table_size);
+
+// Enabling takes the resources of receive queue 0 away: the caller then selects each of the eight
+// queues, which gives it new ones.
+VEK_STATUS _VekBrenqSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable);
+
+// The default key and a table that names the queues in turn: for the first and second generation.
+VEK_STATUS _VekBrenqSetupRssRegisters(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekBrenqSetupRssByAdminQ(VEK_ADAPTER_HANDLE handle);
+
+// The queue in an entry of the table; the index wraps at 512.
+uint8_t _VekBrenqReadRetaEntry(VEK_ADAPTER_HANDLE handle, uint32_t index);

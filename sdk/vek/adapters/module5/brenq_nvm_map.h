@@ -1,0 +1,45 @@
+// Finding things in the shadow RAM's layout, in an image or on the adapter: single words, the
+// versions of the layout, and the immediate fields.
+//
+// Whatever takes an `image` of `word_count` words works on the adapter when that is null. A word
+// beyond the image is VEK_EEPROM_INDEX_BAD.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+constexpr uint16_t BRENQ_NVM_WORD_STRUCTURE_VERSION = 0x2B;
+constexpr uint16_t BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER = 0x48;
+constexpr uint16_t BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER = 0x4E;
+
+// From this structure version on an NVM is flat, and the firmware serves its immediate fields.
+constexpr uint16_t BRENQ_NVM_FIRST_FLAT_STRUCTURE = 0x4000;
+
+// The words of an image or, without one, of the adapter.
+struct BRENQ_NVM_VIEW {
+    VEK_ADAPTER_HANDLE Handle;
+    const uint16_t* Image = nullptr;
+    uint32_t WordCount = 0;
+
+    VEK_STATUS Read(uint32_t word, uint16_t* value) const;
+};
+
+// With a blank NVM the adapter's words come from the valid bank in its flash.
+VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
+                                       const uint16_t* image, uint32_t word_count);
+
+// On the adapter this is VekWriteEeprom16, which ends the caller's flash ownership.
+VEK_STATUS _VekBrenqWriteImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
+                                        uint16_t* image, uint32_t word_count);
+
+// One of the outputs may be null; they change only on success. An erased map version is
+// VEK_FLASH_INDEX_BAD, an erased structure version reads as 0.
+VEK_STATUS _VekBrenqGetNvmMapVersion(VEK_ADAPTER_HANDLE handle, uint16_t* map_version,
+                                     uint16_t* structure_version, const uint16_t* image,
+                                     uint32_t word_count);
+
+// Sets a field of a flat NVM; on any other it does nothing and succeeds. A missing module or field
+// is VEK_NOT_SUPPORTED_IN_MODE.
+VEK_STATUS _VekBrenqWriteImmediateField(VEK_ADAPTER_HANDLE handle, uint16_t field, uint16_t value,
+                                        uint16_t* image, uint32_t word_count);

@@ -5,14 +5,14 @@
 namespace {
 
 constexpr const VEK_MODULE_ENTRY_POINTS* kModules[VEK_MODULE_COUNT] = {
-    &_VekEmptyModule,  // 1 GbE
-    &_VekEmptyModule,  // 100 Mb
-    &_VekEmptyModule,  // first-generation 10 GbE
-    &_VekEmptyModule,  // 10 GbE
-    &_VekEmptyModule,  // 10 GbE cluster adapters
+    &_VekModule0,      // 1 GbE
+    &_VekModule1,      // 100 Mb
+    &_VekModule2,      // first-generation 10 GbE
+    &_VekModule3,      // 10 GbE
+    &_VekModule4,      // 10 GbE cluster adapters
     &_VekModule5,      // 40 GbE
-    &_VekEmptyModule,  // switch
-    &_VekEmptyModule,  // 100 GbE
+    &_VekModule6,      // switch
+    &_VekModule7,      // 100 GbE
     &_VekEmptyModule,  // free
     &_VekEmptyModule,  // free
 };

@@ -19,7 +19,7 @@ constexpr VEK_MAC_TYPE kInChipset = VekMakeMacType(VEK_MODULE_K20X, 0x11);
 }  // namespace
 
 VEK_MAC_TYPE _VekK20xGetMacTypeFromPci(const PCI_DEVICE* header) {
-    VEK_K20X_DEVICE row = {};
+    VEK_K20X_DEVICE_ENTRY row = {};
     _VekK20xLookupDeviceId(header->DeviceId, &row);
     return row.Generation != 0 ? kInChipset : VekMakeMacType(VEK_MODULE_K20X, header->RevisionId);
 }

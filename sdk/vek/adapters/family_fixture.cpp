@@ -1,0 +1,46 @@
+#include "family_fixture.h"
+
+#include <gtest/gtest.h>
+
+#include "computer_fixture.h"
+#include "machine/machine.h"
+#include "module_registry.h"
+#include "vek/device.h"
+#include "vek/operations.h"
+#include "vek/pci.h"
+
+void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name) {
+    SCOPED_TRACE(settings);
+    COMPUTER computer(std::string("adapter 0:3:0.0 ") + settings);
+    const VEK_DEVICE_LOCATION bare = BareLocation(3);
+    VEK_DEVICE_LOCATION full = {};
+    ASSERT_EQ(VekFindFullDeviceLocation(&bare, &full), VEK_SUCCESS);
+    for (uint32_t other = 0; other < VEK_MODULE_COUNT; ++other) {
+        EXPECT_EQ(_VekIsDeviceSupportedByModule(bare, other), other == module);
+        EXPECT_EQ(_VekIsDeviceSupportedByModule(full, other), other == module);
+    }
+    EXPECT_EQ(_VekGetMacTypeByModule(full), type);
+    char text[100] = {};
+    uint32_t length = sizeof text;
+    EXPECT_EQ(VekGetDeviceBrandingString(&full, text, &length), VEK_SUCCESS);
+    EXPECT_STREQ(text, name);
+
+    VEK_ADAPTER_HANDLE handle = nullptr;
+    EXPECT_EQ(VekInitializeAdapter(&full, nullptr, &handle, 0),
+              module == VEK_MODULE_BRENQ ? VEK_SUCCESS : VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(VekReleaseAdapter(handle), VEK_SUCCESS);
+    EXPECT_EQ(MachineAllocations(), 0u);
+}
+
+uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor) {
+    uint32_t count = 0;
+    for (uint32_t id = 0; id <= UINT16_MAX; ++id) {
+        const VEK_DEVICE_IDS ids = {vendor, static_cast<uint16_t>(id), 0, 0, 0};
+        if (!_VekIsDeviceSupportedByIdsInModule(&ids, module)) continue;
+        ++count;
+        for (uint32_t other = 0; other < VEK_MODULE_COUNT; ++other) {
+            EXPECT_EQ(_VekIsDeviceSupportedByIdsInModule(&ids, other), other == module) << id;
+        }
+    }
+    return count;
+}

@@ -1,0 +1,12 @@
+// Checks that every family's recognition has to pass.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+
+// A function with these settings of machine.txt is accepted by that module alone, by either kind of
+// location; it has that MAC type and name, and an attempt to open it costs nothing.
+void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name);
+
+// How many device IDs of a vendor the module accepts. Fails the test for one that it shares.
+uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor);

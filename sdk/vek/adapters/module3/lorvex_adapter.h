@@ -1,0 +1,50 @@
+// The 10 GbE module's private area, its MAC types and its default link settings.
+#pragma once
+#include <cstdint>
+
+#include "module3/lorvex_hw.h"
+#include "vek/device.h"
+
+constexpr VEK_MAC_TYPE VEK_MAC_V128 = VekMakeMacType(VEK_MODULE_LORVEX, 1);
+constexpr VEK_MAC_TYPE VEK_MAC_V129 = VekMakeMacType(VEK_MODULE_LORVEX, 2);
+constexpr VEK_MAC_TYPE VEK_MAC_V344 = VekMakeMacType(VEK_MODULE_LORVEX, 3);
+constexpr VEK_MAC_TYPE VEK_MAC_V345 = VekMakeMacType(VEK_MODULE_LORVEX, 4);
+constexpr VEK_MAC_TYPE VEK_MAC_V345EM_X = VekMakeMacType(VEK_MODULE_LORVEX, 5);
+constexpr VEK_MAC_TYPE VEK_MAC_V345EM_A = VekMakeMacType(VEK_MODULE_LORVEX, 6);
+constexpr VEK_MAC_TYPE VEK_MAC_LORVEX_VF = VekMakeMacType(VEK_MODULE_LORVEX, 0x64);
+
+struct lorvex_queue_ring;
+
+struct VEK_LORVEX_STATISTICS {
+    uint64_t Counters[200];
+};
+
+struct VEK_LORVEX_ADAPTER_INTERFACE {
+    lorvex_hw Hw;  // first: the private area is passed on as a lorvex_hw
+    uint32_t TxQueueCount;
+    uint32_t RxQueueCount;
+    uint32_t CurrentTxQueue;
+    uint32_t CurrentRxQueue;
+    uint32_t TxFifoMode;  // 0: one FIFO over the whole packet buffer
+    uint32_t RxFifoMode;
+    uint32_t TxPacketBufferSize;  // these four in bytes
+    uint32_t RxPacketBufferSize;
+    uint32_t TxFifoMemorySize;
+    uint32_t RxFifoMemorySize;
+    lorvex_queue_ring* TxRings;  // one for each queue
+    lorvex_queue_ring* RxRings;
+    uint32_t LoopbackMode;  // the last one applied
+    VEK_LORVEX_STATISTICS Statistics;
+};
+
+// From the IDs in `hw`, whose mac.type it sets; 0 for a device of another family.
+VEK_MAC_TYPE _VekLorvexGetMacTypeFromSharedCode(lorvex_hw* hw);
+// Stores the MAC type that the adapter's IDs give; false when there is none.
+bool _VekLorvexSetAdapterMacType(VEK_ADAPTER_STRUCTURE* adapter);
+// Of the second and the copper generation.
+bool _VekLorvexIsVfDeviceId(uint16_t device_id);
+
+// The four memory sizes, which follow from the MAC type and the queue counts.
+void _VekLorvexSetMemorySizes(VEK_LORVEX_ADAPTER_INTERFACE* area, VEK_MAC_TYPE type);
+// Every speed that the link can do, negotiated where it can negotiate.
+void _VekLorvexInitializeLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);

@@ -1,0 +1,17 @@
+// The library does not drive 10 GbE controllers: it recognises them, and the code of their
+// generations does not exist. Each routine that gets written leaves this file.
+#include "module3/lorvex_generations.h"
+
+lorvex_status lorvex_init_ops_V128(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_V129(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_V344(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_V345(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_V345EM_x(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_V345EM_a(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_init_ops_vf(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
+lorvex_status lorvex_read_pba_string_generic(lorvex_hw* hw, uint8_t* text, uint32_t size) {
+    return LORVEX_NOT_IMPLEMENTED;
+}
+lorvex_status lorvex_read_pba_num_generic(lorvex_hw* hw, uint32_t* number) {
+    return LORVEX_NOT_IMPLEMENTED;
+}

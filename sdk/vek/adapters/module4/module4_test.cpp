@@ -1,0 +1,14 @@
+#include <gtest/gtest.h>
+
+#include "family_fixture.h"
+
+namespace {
+
+TEST(MoxelRecognition, TakesItsOwnDevicesAndNoOthers) {
+    ExpectRecognised("moxel device=0x8001", 4, 0x40001,
+                     "Tavro(R) Ethernet Cluster Adapter MOX10-P1");
+    EXPECT_EQ(CountAcceptedIds(4, 0x5456), 0u);
+    EXPECT_EQ(CountAcceptedIds(4, 0x5457), 2u);
+}
+
+}  // namespace

@@ -1,0 +1,62 @@
+// Which devices are host interfaces of a switch, and their MAC types.
+#include "module6/jorsk_hw.h"
+#include "module6/module6.h"
+#include "vek/device.h"
+#include "vek/os.h"
+#include "vek/pci.h"
+#include "vek/pci_ids.h"
+
+namespace {
+
+jorsk_mac_type TypeOf(uint16_t id) {
+    if (id == VEK_DEVICE_JOR64_H1 || id == VEK_DEVICE_JOR64_H2 || id == VEK_DEVICE_JOR64_H3)
+        return jorsk_mac_physical;
+    return id == VEK_DEVICE_JOR64_V1 ? jorsk_mac_virtual : jorsk_mac_none;
+}
+
+VEK_MAC_TYPE LookUpMacType(jorsk_hw* hw) {
+    return jorsk_set_mac_type(hw) == JORSK_SUCCESS ? VekMakeMacType(VEK_MODULE_JORSK, hw->mac.type)
+                                                   : 0;
+}
+
+}  // namespace
+
+int32_t jorsk_set_mac_type(jorsk_hw* hw) {
+    VekTraceEntry();
+    if (hw->vendor_id != VEK_VENDOR_ID) {
+        VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: Unsupported vendor id: %x\n\n", __func__,
+                      hw->vendor_id);
+        return JORSK_FAIL_UNKNOWN_DEVICE;
+    }
+
+    int32_t status = JORSK_SUCCESS;
+    if (const jorsk_mac_type type = TypeOf(hw->device_id); type != jorsk_mac_none) {
+        hw->mac.type = type;
+    } else {
+        VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: Unsupported device id: %x\n\n", __func__,
+                      hw->device_id);
+        status = JORSK_FAIL_UNKNOWN_DEVICE;
+    }
+    VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: jorsk_set_mac_type found mac: %d, returns: %d\n",
+                  __func__, hw->mac.type, status);
+    return status;
+}
+
+VEK_MAC_TYPE _VekJorskGetMacTypeFromSharedCode(jorsk_hw* hw) {
+    hw->mac.type = jorsk_mac_none;
+    return hw->vendor_id == VEK_VENDOR_ID ? LookUpMacType(hw) : 0;
+}
+
+bool _VekJorskIsDeviceSupported(const PCI_DEVICE* header) {
+    return _VekJorskGetMacTypeFromPci(header) != 0;
+}
+
+VEK_MAC_TYPE _VekJorskGetMacTypeFromPci(const PCI_DEVICE* header) {
+    jorsk_hw hw = {.mac = {},
+                   .device_id = header->DeviceId,
+                   .vendor_id = header->VendorId,
+                   .subsystem_device_id = header->SubsystemId,
+                   .subsystem_vendor_id = header->SubsystemVendorId,
+                   .revision_id = header->RevisionId};
+    return LookUpMacType(&hw);
+}

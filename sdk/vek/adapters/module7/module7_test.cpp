@@ -1,0 +1,13 @@
+#include <gtest/gtest.h>
+
+#include "family_fixture.h"
+
+namespace {
+
+TEST(QeltRecognition, TakesItsOwnDevicesAndNoOthers) {
+    ExpectRecognised("qelt device=0xB000", 7, 0x70001, "Tavro(R) Ethernet Adapter QLT100-P1");
+    EXPECT_EQ(CountAcceptedIds(7, 0x5456), 1u);
+    EXPECT_EQ(CountAcceptedIds(7, 0x5457), 1u);
+}
+
+}  // namespace

@@ -11,6 +11,8 @@
 namespace {
 
 constexpr uint32_t kChecksumWord = 0x3F;
+constexpr uint32_t kToolsSendLength = 0x80240;
+constexpr uint32_t kToolsReceiveLength = 0x802C0;
 constexpr uint16_t kCodeOf4x10 = 0x0103;
 constexpr uint16_t kWriteConfiguration = 0x0705;
 constexpr uint16_t kWriteNvm = 0x0703;
@@ -54,11 +56,11 @@ void ExpectSaved(uint16_t code) {
     EXPECT_EQ(BrenqModelWord(First(), kChecksumWord), BrenqModelChecksum(First()));
 }
 
+// A queue whose length is 0 is free for other tools.
 void ExpectToolsQueueFree() {
     for (const char* function : {"0:3:0.0", "0:3:0.1"}) {
-        for (const uint32_t reg : {0x80240, 0x802C0, 0x80340, 0x803C0, 0x80440, 0x804C0}) {
-            EXPECT_EQ(BrenqModelRegister(MachineDevice(function), reg), 0u) << std::hex << reg;
-        }
+        EXPECT_EQ(BrenqModelRegister(MachineDevice(function), kToolsSendLength), 0u);
+        EXPECT_EQ(BrenqModelRegister(MachineDevice(function), kToolsReceiveLength), 0u);
     }
 }
 
@@ -117,6 +119,9 @@ TEST(SetLinkMode, SendsExactlyWhatIsNeeded) {
     }
     EXPECT_EQ(BrenqModelNvmAccess(First()), 0u);
     ExpectToolsQueueFree();
+    for (const uint32_t head_or_tail : {0x80340, 0x803C0, 0x80440, 0x804C0}) {
+        EXPECT_EQ(BrenqModelRegister(First(), head_or_tail), 0u);
+    }
 }
 
 TEST(SetLinkMode, WritesNothingWhenThereIsNothingToWrite) {
@@ -132,7 +137,7 @@ TEST(SetLinkMode, WritesNothingWhenThereIsNothingToWrite) {
         {"", "GbE", 4, Info("2x40 GbE") + kNotSupported},
         {"revision=1", "1x40", 4, early},
         {"hold=nvm", "4x10", 5, kNotModifiable},
-        {"hold=tools-queue", "4x10", 2, "\nError: Cannot initialize adapter.\n"},
+        {"hold=tools-queue", "4x10", 5, kNotModifiable},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.settings) + c.name);

@@ -169,7 +169,7 @@ VEK_STATUS TulmGenerateAdapterList(uint32_t mode, bool open, TULM_ADAPTER_LIST**
     if (list == nullptr) return VEK_INVALID_PARAMETER;
     TulmFreeAdapterList(list);
     const VEK_STATUS status = AddScannedAdapters(mode, open, list);
-    if (status == VEK_DEVICE_LIST_UNREADABLE) return status;
+    if (status == VEK_DEVICE_LIST_UNREADABLE || status == VEK_ALLOCATION_FAILED) return status;
     if (*list == nullptr) return notGenerated;
     _TulmSortAdapterList(list);
     return VEK_SUCCESS;

@@ -6,8 +6,8 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_descriptor.h"
 #include "module5/brenq_fixture.h"
+#include "module5/brenq_log_fixture.h"
 #include "module5/brenq_register_access.h"
-#include "module5/brenq_traffic_fixture.h"
 
 namespace {
 

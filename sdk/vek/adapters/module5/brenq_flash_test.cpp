@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/brenq_log_fixture.h"
 
 namespace {
 

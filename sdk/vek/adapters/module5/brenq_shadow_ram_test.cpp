@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/brenq_log_fixture.h"
 #include "vek/operations.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/brenq_log_fixture.h"
 
 #include <algorithm>
 

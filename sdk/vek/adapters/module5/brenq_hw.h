@@ -6,6 +6,8 @@
 
 struct VEK_ADAPTER_STRUCTURE;
 struct brenq_aq_cmd_details;
+struct brenq_hmc_obj_info;
+struct brenq_hmc_sd_entry;
 
 // 0 or a negative number. Only the module's operations turn it into a VEK_STATUS.
 using brenq_status = int32_t;
@@ -214,6 +216,19 @@ struct brenq_link_state {
     brenq_flow_control requested_flow_control;
 };
 
+// The host memory cache; see brenq_hmc.h.
+struct brenq_hmc_info {
+    uint32_t signature;
+    uint8_t function_id;
+    uint16_t reserved;
+    brenq_hmc_obj_info* hmc_obj;  // by object type; null while the cache does not exist
+    brenq_virt_mem object_memory;
+    brenq_virt_mem sd_memory;
+    uint32_t sd_count;
+    uint32_t valid_sd_count;
+    brenq_hmc_sd_entry* sd_entry;
+};
+
 // In brenq_hw::flags.
 constexpr uint64_t BRENQ_FLAG_NVM_READ_BY_COMMAND = 0x1;
 
@@ -240,6 +255,7 @@ struct brenq_hw {
     brenq_adminq_info aq;
     brenq_nvm_info nvm;
     brenq_link_state link;
+    brenq_hmc_info hmc;
 
     // Filled by capability discovery.
     brenq_hw_capabilities device_capabilities;

@@ -45,7 +45,9 @@ struct brenq_vsi_properties {
     uint8_t port_vlan_flags;
     uint8_t reserved4[49];
     uint16_t first_class_queue_map;
-    uint8_t reserved5[64];
+    uint8_t reserved5[32];
+    uint16_t first_queue_set_handle;
+    uint8_t reserved6[30];
 };
 static_assert(sizeof(brenq_vsi_properties) == 128);
 

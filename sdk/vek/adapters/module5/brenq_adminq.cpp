@@ -448,12 +448,12 @@ void dump_buffer(const uint8_t* bytes, uint32_t length) {
     constexpr uint32_t kLineBytes = 16;
     brenq_trace("AQ CMD Buffer:\n");
     for (uint32_t offset = 0; offset < length; offset += kLineBytes) {
-        char line[3 * kLineBytes + 1];
+        char line[2 * kLineBytes + 1];
         for (uint32_t i = 0; i < kLineBytes; ++i) {
             const uint8_t byte = offset + i < length ? bytes[offset + i] : 0;
-            FormatText(line + 3 * i, sizeof line - 3 * i, " %02X", byte);
+            FormatText(line + 2 * i, sizeof line - 2 * i, "%02X", byte);
         }
-        brenq_trace("\t0x%04X %s\n", offset, line);
+        brenq_trace("\t0x%04X  %s\n", offset, line);
     }
 }
 

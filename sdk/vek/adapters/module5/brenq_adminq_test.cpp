@@ -358,13 +358,32 @@ TEST(BrenqAdminQueue, DumpsDescriptorAndBufferWithinTheirBounds) {
     for (const char* line : {
              "AQ CMD: opcode 0x0705, flags 0x3400, datalen 0x0064, retval 0x000C\n",
              "\tparam (0,1)  0x00000003 0x00000004\n",
-             "\t0x0000  A0 A1 A2 A3 A4 A5 A6 A7 A8 A9 AA AB AC AD AE AF\n",
-             "\t0x0010  B0 B1 00 00 00 00 00 00 00 00 00 00 00 00 00 00\n",
+             "\t0x0000  A0A1A2A3A4A5A6A7A8A9AAABACADAEAF\n",
+             "\t0x0010  B0B10000000000000000000000000000\n",
          }) {
         EXPECT_NE(trace.find(line), std::string::npos) << line << trace;
     }
     bench.Hw->debug_mask = ~0x10u;
     EXPECT_EQ(HardwareTraceOf(dump), "");
+}
+
+TEST(BrenqMemory, CopiesAndFillsOnlyInKnownWays) {
+    BRENQ_HW_BENCH bench("", kDriverMode);
+    brenq_dma_mem memory{};
+    EXPECT_EQ(brenq_alloc_dma_mem(bench.Hw, &memory, 0, 0, 4096), -5);
+    EXPECT_EQ(brenq_alloc_dma_mem(bench.Hw, &memory, 0, 0x1'0000'0008, 4096), -18);
+    ASSERT_EQ(brenq_alloc_dma_mem(bench.Hw, &memory, 0, 8, 4096), 0);
+    char* dma = static_cast<char*>(memory.address);
+    brenq_set_memory(dma, '.', 8, BRENQ_DMA_MEMORY);
+    brenq_copy_memory(dma, "ab", 2, BRENQ_HOST_TO_DMA);
+    brenq_copy_memory(dma + 5, dma, 2, BRENQ_DMA_TO_DMA);
+    brenq_copy_memory(dma, "xx", 2, brenq_copy_direction{4});
+    brenq_set_memory(dma, 'x', 8, brenq_memory_kind{2});
+    char text[9] = {};
+    brenq_copy_memory(text, dma, 8, BRENQ_DMA_TO_HOST);
+    EXPECT_STREQ(text, "ab...ab.");
+    EXPECT_EQ(brenq_free_dma_mem(bench.Hw, &memory), 0);
+    EXPECT_EQ(brenq_free_dma_mem(bench.Hw, &memory), 0);
 }
 
 TEST(BrenqTrace, CutsALongMessage) {

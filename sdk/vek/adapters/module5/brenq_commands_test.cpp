@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <string_view>
 
 #include "module5/brenq_alt_ram_commands.h"
 #include "module5/brenq_hw_fixture.h"
@@ -394,6 +395,17 @@ TEST(BrenqCommands, HaveTheirLayouts) {
     }
 }
 
+// What becomes of an NVM command depends on its module and on the lock.
+TEST(BrenqCommands, AreKnownToTheFirmware) {
+    BRENQ_HW_BENCH bench;
+    for (const auto& c : kCommands) {
+        if (std::string_view(c.header).starts_with("07")) continue;
+        OUTPUTS outputs{};
+        EXPECT_NE(c.call.run(bench.Hw, outputs), -54) << c.call.text;
+        EXPECT_NE(bench.Hw->aq.last_send_retval, BRENQ_MODEL_NOT_IMPLEMENTED) << c.call.text;
+    }
+}
+
 TEST(BrenqCommands, RefuseBadArgumentsWithoutSending) {
     BRENQ_HW_BENCH bench;
     OUTPUTS outputs{};
@@ -457,6 +469,39 @@ TEST(BrenqAddresses, AreTakenOnlyWhenMarkedValid) {
     EXPECT_EQ(brenq_validate_mac_addr(zeros), -10);
     EXPECT_EQ(brenq_validate_mac_addr(multicast), -10);
     EXPECT_EQ(brenq_validate_mac_addr(last_byte_only), 0);
+}
+
+TEST(BrenqAddresses, AWrittenOneReadsBackInTheSameOrder) {
+    BRENQ_HW_BENCH bench;
+    ASSERT_EQ(brenq_aq_write_mac_address(bench.Hw, 0, kMac), 0);
+    uint8_t lan[6] = {};
+    EXPECT_EQ(brenq_read_lan_mac_address(bench.Hw, lan), 0);
+    EXPECT_EQ(std::memcmp(lan, kMac, sizeof lan), 0);
+}
+
+TEST(BrenqSwitch, ElementsComeAndGo) {
+    BRENQ_HW_BENCH bench;
+    const BRENQ_MODEL_SWITCH& model = BrenqModelSwitch(bench.Device);
+    brenq_vsi_context vsi{};
+    ASSERT_EQ(brenq_aq_add_veb(bench.Hw, model.MacSeid, model.Vsis[0].Seid, 1, false,
+                               &vsi.uplink_seid, true),
+              0);
+    const auto ask_for_veb = [&] {
+        return brenq_aq_get_veb_params(bench.Hw, vsi.uplink_seid, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr);
+    };
+    EXPECT_EQ(ask_for_veb(), 0);
+    ASSERT_EQ(brenq_aq_add_vsi(bench.Hw, &vsi), 0);
+
+    EXPECT_EQ(brenq_aq_set_vsi_broadcast(bench.Hw, vsi.seid, true), 0);
+    EXPECT_EQ(brenq_aq_set_vsi_multicast_promiscuous(bench.Hw, vsi.seid, true), 0);
+    EXPECT_EQ(brenq_aq_set_vsi_broadcast(bench.Hw, vsi.seid, false), 0);
+    EXPECT_EQ(model.Vsis.at(1).Promiscuous, 0x0002);
+
+    EXPECT_EQ(brenq_aq_delete_element(bench.Hw, vsi.seid), 0);
+    EXPECT_EQ(brenq_aq_get_vsi_params(bench.Hw, &vsi), -53);
+    EXPECT_EQ(brenq_aq_delete_element(bench.Hw, vsi.uplink_seid), 0);
+    EXPECT_EQ(ask_for_veb(), -53);
 }
 
 TEST(BrenqSwitch, VsiCommandsFillTheContext) {

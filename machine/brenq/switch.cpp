@@ -119,8 +119,9 @@ std::vector<ELEMENT> Elements(const BRENQ_MODEL_SWITCH& state) {
         {MAC, state.MacSeid, 0, main_vsi},
         {PHYSICAL_FUNCTION, state.FunctionSeid, main_vsi, 0},
     };
-    for (const auto& veb : state.Vebs)
+    for (const auto& veb : state.Vebs) {
         elements.push_back({VEB, veb.Seid, veb.Uplink, veb.Downlink});
+    }
     for (const auto& vsi : state.Vsis) {
         elements.push_back({VSI, vsi.Seid, vsi.Uplink, state.FunctionSeid});
     }

@@ -57,6 +57,7 @@ constexpr uint32_t kSimulatedResetSettleMs = 2000;
 constexpr uint32_t kPredisableSettleUs = 400;
 constexpr uint32_t kQueueDisableSettleUs = 50;
 
+constexpr uint16_t kRxControlApiMinor = 5;  // of API 1: from here on the firmware has the commands
 constexpr uint32_t kRxControlRepeats = 5;
 
 constexpr uint64_t kTxContextBytes = 128;
@@ -172,7 +173,7 @@ void disable_queues(brenq_hw* hw, index_range queues) {
 // False when the register has to be accessed directly after all.
 template <typename Command>
 bool firmware_serves_rx_control(brenq_hw* hw, Command command) {
-    if (hw->aq.api_major == 1 && hw->aq.api_minor < 5) return false;
+    if (hw->aq.api_major == 1 && hw->aq.api_minor < kRxControlApiMinor) return false;
     for (uint32_t repeats = 0; command() != BRENQ_SUCCESS; ++repeats) {
         if (hw->aq.last_send_retval != BRENQ_AQ_RETVAL_AGAIN) return false;
         if (repeats == kRxControlRepeats) return false;

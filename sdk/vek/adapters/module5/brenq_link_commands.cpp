@@ -13,7 +13,6 @@ constexpr BIT_FIELD kQualifiedModules = Bits(0, 0);
 constexpr BIT_FIELD kReportInitial = Bits(1, 1);
 
 // The same in the MAC's configuration and in the link information.
-constexpr uint8_t kPacingMask = 0x78;
 constexpr BIT_FIELD kPacing = Bits(6, 3);
 constexpr BIT_FIELD kCrcEnabled = Bits(2, 2);
 
@@ -99,7 +98,7 @@ void store_link(brenq_hw* hw, const brenq_aq_desc& answer) {
     link.loopback = brenq_aq_get(answer, kLinkLoopback);
     link.max_frame_size = brenq_aq_get(answer, kLinkMaxFrameSize);
     const uint8_t mac_options = brenq_aq_get(answer, kLinkMacOptions);
-    link.pacing = mac_options & kPacingMask;
+    link.pacing = PutBits(0u, kPacing, GetBits(mac_options, kPacing));
     link.crc_enabled = GetBits(mac_options, kCrcEnabled) != 0;
     link.link_events_enabled = (brenq_aq_get(answer, kLinkEvents) & kEventsOn) != 0;
 

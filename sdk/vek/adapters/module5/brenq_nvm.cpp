@@ -406,8 +406,9 @@ brenq_status brenq_validate_nvm_checksum(brenq_hw* hw, uint16_t* checksum) {
 
 VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_STRUCTURE* adapter, uint8_t module,
                                                uint32_t offset, uint16_t length) {
-    if (update_succeeds(_VekBrenqHw(adapter), {module, offset, length}, __func__))
+    if (update_succeeds(_VekBrenqHw(adapter), {module, offset, length}, __func__)) {
         return VEK_SUCCESS;
+    }
     const VEK_STATUS status = VEK_ADMINQ_COMMAND_FAILED;
     VekDebugPrint(VEK_TRACE_ERROR | VEK_TRACE_FLASH, "Function %s returned error 0x%X - %s\n",
                   __func__, status, VekGetStatusText(status));

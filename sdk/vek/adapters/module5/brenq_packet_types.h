@@ -7,7 +7,8 @@
 
 constexpr uint32_t BRENQ_PACKET_TYPE_COUNT = 256;
 
-// The types that the library tells apart.
+// The types that the library tells apart. Their numbers are provisional: they have not been
+// confirmed on a controller, and the rows of all other types hold no classification.
 constexpr uint8_t BRENQ_PACKET_TYPE_IPV4_SCTP = 0x43;
 constexpr uint8_t BRENQ_PACKET_TYPE_IPV6_SCTP = 0x63;
 

@@ -53,6 +53,16 @@ constexpr brenq_aq_field kEthertypeResults[] = {AqWord(16), AqWord(18), AqWord(2
 constexpr uint16_t kFlowControlEthertype = 0x8808;
 constexpr uint16_t kDropWhenTransmitted = 0x000B;
 
+constexpr uint32_t kLargestFirstSize = 10;
+constexpr uint32_t kLargestSecondSize = 9;
+constexpr uint32_t kLargestThirdSize = 5;
+constexpr uint32_t kLargestFourthSize = 3;
+
+bool has_valid_sizes(const brenq_filter_settings& settings) {
+    return settings.first_size <= kLargestFirstSize && settings.second_size <= kLargestSecondSize &&
+           settings.third_size <= kLargestThirdSize && settings.fourth_size <= kLargestFourthSize;
+}
+
 brenq_status send_vsi_properties(brenq_hw* hw, brenq_aq_desc* desc, brenq_aq_direction direction,
                                  brenq_vsi_context* context, const brenq_aq_cmd_details* details) {
     return brenq_aq_send_buffer(hw, desc, direction, &context->properties,
@@ -298,10 +308,7 @@ brenq_status brenq_aq_remove_cloud_filters(brenq_hw* hw, uint16_t vsi_seid,
 }
 
 brenq_status brenq_validate_filter_settings(brenq_hw* hw, const brenq_filter_settings* settings) {
-    if (settings == nullptr || settings->first_size > 10 || settings->second_size > 9 ||
-        settings->third_size > 5 || settings->fourth_size > 3) {
-        return BRENQ_BAD_PARAMETER;
-    }
+    if (settings == nullptr || !has_valid_sizes(*settings)) return BRENQ_BAD_PARAMETER;
     const uint32_t needed = (1024u << settings->third_size) + (512u << settings->fourth_size);
     const uint32_t memory = brenq_read_register(hw, BRENQ_FILTER_MEMORY);
     return needed > GetBits(memory, BRENQ_FILTER_MEMORY_SIZE) ? BRENQ_TOO_LARGE : BRENQ_SUCCESS;

@@ -99,8 +99,7 @@ uint8_t MachineParallelFlashRead(MACHINE_PARALLEL_FLASH* flash, uint32_t address
         state.Toggle = !state.Toggle;
         return state.Toggle ? TOGGLE_BIT : 0;
     }
-    if (state.Mode == ID)
-        return static_cast<uint8_t>(address % 2 == 0 ? flash->Id >> 8 : flash->Id);
+    if (state.Mode == ID) return static_cast<uint8_t>(flash->Id >> (address % 2 == 0 ? 8 : 0));
     const uint8_t byte = flash->Bytes[address % flash->Size];
     return state.Mode == PULSING ? static_cast<uint8_t>(~byte) : byte;
 }

@@ -24,7 +24,6 @@ constexpr uint8_t STATUS_PROTECTION = 0x3C;
 constexpr uint32_t ADDRESS_BYTES = 3;
 constexpr uint32_t PAGE_SIZE = 0x100;
 constexpr uint32_t SECTOR_SIZE = 0x1000;
-constexpr uint32_t HALF_BLOCK_SIZE = 0x8000;
 constexpr uint8_t SILENCE = 0xFF;
 
 bool IsAutoIncrement(uint8_t opcode) {
@@ -39,8 +38,8 @@ uint32_t ErasedBy(const MACHINE_SERIAL_FLASH* flash, uint8_t opcode) {
         uint8_t Opcode;
         uint32_t Size;
     } erases[] = {
-        {0xDB, PAGE_SIZE},   {0x81, PAGE_SIZE},       {0x20, SECTOR_SIZE},
-        {0xD7, SECTOR_SIZE}, {0x52, HALF_BLOCK_SIZE}, {0xD8, flash->BlockSize},
+        {0xDB, PAGE_SIZE},        {0x20, SECTOR_SIZE},      {0xD7, SECTOR_SIZE},
+        {0x52, flash->BlockSize}, {0x81, flash->BlockSize}, {0xD8, flash->BlockSize},
     };
     for (const auto& erase : erases) {
         if (erase.Opcode == opcode) return erase.Size;

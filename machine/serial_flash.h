@@ -35,7 +35,7 @@ struct MACHINE_SERIAL_FLASH {
     uint32_t Size = 0;   // addresses wrap
     uint8_t Id[3] = {};  // maker, type, capacity
     MACHINE_SERIAL_FLASH_IDENTIFICATION Identification = MACHINE_IDENTIFIED_BY_JEDEC_ID;
-    uint32_t BlockSize = 0x10000;  // what opcode 0xD8 erases
+    uint32_t BlockSize = 0x10000;  // what the opcodes 0x52, 0x81 and 0xD8 erase
     bool Protected = false;        // nothing changes until the status register is written
     uint64_t ProgramTime = 10;     // microseconds
     uint64_t EraseTime = 30'000;

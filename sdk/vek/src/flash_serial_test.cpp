@@ -99,6 +99,7 @@ TEST(SerialFlashErase, ClearsEverySectorOfTheRangeAndNoOther) {
         {"past the end", kSmallSectors, false, 0x3F000, 0x1001, VEK_FLASH_INDEX_BAD, 0, 0},
         {"sum wraps", kSmallSectors, false, 0x1000, 0xFFFFF001, VEK_FLASH_INDEX_BAD, 0, 0},
         {"blocks only", 0x202012, false, 0x10000, 1, VEK_SUCCESS, 0x10000, 0x20000},
+        {"blocks by opcode 0x52", 0x1F6300, true, 0, 0x10001, VEK_SUCCESS, 0, 0x20000},
         {"short start", kSmallSectors, true, 0, 0x1000, VEK_SUCCESS, 0, 0x1000},
         {"long start", kSmallSectors, true, 0, 0x1001, VEK_SUCCESS, 0, 0x10000},
         {"step of 0x1000A", 0xBF8D00, true, 0, 0x20005, VEK_SUCCESS, 0, 0x30000},

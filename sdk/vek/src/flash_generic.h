@@ -122,7 +122,7 @@ VEK_STATUS _VekSerialFlashEraseRange(VEK_ADAPTER_HANDLE handle, uint32_t length,
                                      uint32_t sector_size);
 
 // Programs an erased range by the first of the writers below that gets it done, and reads it back.
-// When ownership is refused or lost, no other writer is tried.
+// When ownership is lost half-way, no other writer is tried.
 VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                      uint32_t length, uint32_t offset,
                                      VEK_FLASH_PROGRESS_CALLBACK progress);
@@ -209,6 +209,7 @@ VEK_STATUS _VekParallelFlashWriteBytes(VEK_ADAPTER_HANDLE handle, const uint8_t*
                                        uint32_t length, VEK_FLASH_PROGRESS_CALLBACK progress);
 
 // ---- Images and regions ----
+// A range that no writer could program is refused before anything is erased.
 
 // Erase and program, for serial and parallel parts. The adapter's MAC addresses cannot be kept, so
 // the options must hold VEK_FLASH_OVERWRITE_MAC.

@@ -33,6 +33,14 @@ VEK_STATUS EraseAndProgram(VEK_ADAPTER_HANDLE handle, uint32_t options, const ch
     return status;
 }
 
+// Whether there is a way to program a serial part up to this byte.
+bool HasSerialWriter(VEK_ADAPTER_HANDLE handle, uint32_t end) {
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    if (!flash.PartApplied) return false;
+    return IsProgrammedOverPins(flash.Kind) ||
+           (end <= UsableFlashSize(handle) && flash.FlashWindow != nullptr);
+}
+
 VEK_STATUS CheckRegionStart(const VEK_FLASH_INFO& flash, uint32_t offset) {
     const uint32_t sector = flash.SmallSectorSize != 0 ? flash.SmallSectorSize : flash.BlockSize;
     if (offset == 0) return VEK_SUCCESS;
@@ -117,8 +125,7 @@ VEK_STATUS _VekGenericWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* imag
         return VEK_FLASH_IMAGE_BAD;
     }
     const FLASH_IMAGE_WRITER write_parallel = _VekFindParallelFlashWriter(flash.FlashId);
-    // Nobody knows how to program this part, so it is not erased either.
-    if (write_parallel == nullptr && !flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
+    if (write_parallel == nullptr && !HasSerialWriter(handle, length)) return VEK_FLASH_ID_UNKNOWN;
 
     const auto erase = [&] { return _VekSerialFlashEraseForLength(handle, length); };
     const auto program = [&] {
@@ -147,6 +154,7 @@ VEK_STATUS _VekGenericWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_
     if (data == nullptr || length > flash.FlashDeviceSize - offset) return VEK_FLASH_IMAGE_BAD;
     const VEK_STATUS status = CheckRegionStart(flash, offset);
     if (status != VEK_SUCCESS) return status;
+    if (!HasSerialWriter(handle, offset + length)) return VEK_FLASH_ID_UNKNOWN;
 
     const auto erase = [&] { return VekEraseFlashRegion(handle, offset, length); };
     const auto program = [&] {

@@ -99,6 +99,7 @@ uint32_t FailEachAccess(const PATH& path, bool silently) {
         }
         if (!silently) {
             EXPECT_TRUE(board.HoldsNothing()) << "access " << n;
+            EXPECT_FALSE(board.Serial.State.AutoIncrement) << "access " << n;
             EXPECT_TRUE(board.Holds({before.begin(), before.begin() + 0x1000})) << "access " << n;
         }
         if (silently ? !MachineFailed() : board.FailingAccess != 0) {
@@ -116,9 +117,29 @@ TEST(FlashImage, NoFailedAccessPassesForSuccess) {
     }
 }
 
-TEST(FlashImage, EndsWhereOwnershipIsRefusedOrLost) {
+// The range is erased by then, and the pins have their own arbitration.
+TEST(FlashImage, GoesOverThePinsWhenOwnershipIsRefused) {
+    const BYTES data = PatternBytes(16, 1);
+    BOARD_WITH_PATH board(kPaths[0]);
+    board.GrantsLeft = 0;
+    EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0, nullptr), VEK_SUCCESS);
+    EXPECT_TRUE(board.Holds(data));
+
+    const BYTES before = board.Flash;
+    board.PinsAvailable = false;
+    EXPECT_EQ(_VekSerialFlashWriteImage(board.Handle, data.data(), data.size(), 0x100, nullptr),
+              VEK_RESOURCE_UNAVAILABLE);
+    BYTES buffer(data.size());
+    EXPECT_EQ(VekMemReadFlashData(board.Handle, 0, buffer.size(), buffer.data(), nullptr),
+              VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_TRUE(board.Holds(before));
+    EXPECT_EQ(board.UnownedWrites, 0u);
+    EXPECT_TRUE(board.HoldsNothing());
+}
+
+TEST(FlashImage, EndsWhereOwnershipIsLost) {
     const BYTES data = PatternBytes(0x2001, 1);
-    for (uint32_t grants = 0; grants <= 3; grants++) {
+    for (uint32_t grants = 1; grants <= 3; grants++) {
         SCOPED_TRACE(grants);
         const VEK_STATUS expected = grants < 3 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
         BOARD_WITH_PATH board(kPaths[0]);
@@ -180,6 +201,19 @@ TEST(FlashImage, RefusesBeforeItErases) {
     EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), 1, 0, nullptr), VEK_NOT_IMPLEMENTED);
     EXPECT_EQ(VekWriteFlashImage(board.Handle, data.data(), 1, nullptr), VEK_FLASH_ID_UNKNOWN);
     EXPECT_TRUE(board.Holds(before));
+}
+
+TEST(FlashImage, ErasesNothingOfALockedKindThatTheWindowDoesNotReach) {
+    for (const uint32_t window : {0, 0x2000}) {
+        BOARD_WITH_PATH board({"", kLocked, window});
+        const BYTES before = board.Flash;
+        BYTES data(0x2001);
+        EXPECT_EQ(VekWriteFlashImage(board.Handle, data.data(), 0x2001, nullptr),
+                  VEK_FLASH_ID_UNKNOWN);
+        EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), 0x1001, 0x1000, nullptr),
+                  VEK_FLASH_ID_UNKNOWN);
+        EXPECT_TRUE(board.Holds(before));
+    }
 }
 
 TEST(FlashWindow, AccessesLieWhollyInside) {

@@ -95,4 +95,13 @@ TEST(ParallelFlash, GivesUpOnAPartThatKeepsToggling) {
     EXPECT_EQ(VekWriteFlashImage(board.Handle, image.data(), 1, nullptr), VEK_FLASH_WRITE_FAILED);
 }
 
+TEST(ParallelFlash, TakesNoUnreadablePartForErased) {
+    BOARD_WITH_PART board(kBytePart);
+    board.Handle->Table.ReadFlash8 = nullptr;
+    StartTrace(VEK_TRACE_FLASH);
+    EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_FLASH_WRITE_FAILED);
+    EXPECT_TRUE(Traced("Flash polling didnt work. Checking flash manually\n"));
+    EXPECT_TRUE(board.HoldsNothing());
+}
+
 }  // namespace

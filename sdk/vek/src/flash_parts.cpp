@@ -181,8 +181,7 @@ VEK_STATUS _VekApplyFlashPartInfo(VEK_ADAPTER_HANDLE handle, const VEK_FLASH_PAR
 
 void _VekSerialFlashUnprotect(VEK_ADAPTER_HANDLE handle) {
     if (handle->Flash.Unprotect != 1) return;
-    // Where the firmware keeps the pins this is refused, and the protection is the firmware's
-    // affair.
+    // Refused where the firmware keeps the pins; the protection is its affair then.
     (void)CallSlot(handle->Table.WriteFlashStatusRegister, handle, 1);
     VekDelayMilliseconds(STATUS_WRITE_MILLISECONDS);
 }

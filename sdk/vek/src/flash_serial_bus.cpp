@@ -77,10 +77,13 @@ uint8_t SerialReceive(SERIAL_BUS* bus) {
 }
 
 VEK_STATUS SerialEnd(SERIAL_BUS* bus) {
-    // Also after a failure: a part left selected would take the next command for more of this one.
-    SERIAL_BUS last_word = {bus->Handle};
-    SetChipSelect(&last_word, true);
-    bus->Status = VekFirstFailure(bus->Status, last_word.Status);
+    SetChipSelect(bus, true);
+    if (bus->Status != VEK_SUCCESS) {
+        // A part left selected would take the next command for more of this one, and with the clock
+        // left high it would miss that command's first bit.
+        _VekSerialFlashSetChipSelect(bus->Handle, 1);
+        _VekSerialFlashLowerClock(bus->Handle);
+    }
     return bus->Status;
 }
 

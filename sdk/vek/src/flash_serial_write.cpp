@@ -76,10 +76,10 @@ VEK_STATUS ProgramMappedBytes(const TRANSFER& transfer, uint32_t count) {
     return VEK_SUCCESS;
 }
 
-// *locked_out: the failure is that ownership was not to be had, at the start or later.
-VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* locked_out) {
+// *lost: the failure is that ownership was not to be had again after a pause.
+VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* lost) {
     VEK_ADAPTER_HANDLE handle = transfer.Handle;
-    *locked_out = false;
+    *lost = false;
     if (handle->Flash.FlashWindow == nullptr) {
         VekDebugPrint(VEK_TRACE_FLASH, "Flash not mapped!");
         return VEK_INVALID_PARAMETER;
@@ -92,13 +92,10 @@ VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* locked_out) {
     status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
         started = true;
         const VEK_STATUS result = ProgramMappedBytes(transfer, count);
-        *locked_out = !OwnsFlash(handle);
+        *lost = !OwnsFlash(handle);
         return result;
     });
-    if (!started) {
-        VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
-        *locked_out = IsFailureOfFamily(status);
-    }
+    if (!started) VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
     return status;
 }
 
@@ -130,7 +127,7 @@ VEK_STATUS ProgramWords(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t inde
         return at >= start && at < end ? transfer.Data[at - transfer.Offset] : ERASED_FLASH_BYTE;
     };
     SerialEnableWriting(bus);
-    for (uint32_t at = start & ~1u; at < end; at += 2) {
+    for (uint32_t at = start & ~1u; at < end && bus->Status == VEK_SUCCESS; at += 2) {
         if (at <= start) {
             SerialBeginAt(bus, opcode, at);
         } else {
@@ -138,10 +135,15 @@ VEK_STATUS ProgramWords(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t inde
         }
         SerialSend(bus, byte_at(at));
         SerialSend(bus, byte_at(at + 1));
-        if (SerialEnd(bus) != VEK_SUCCESS) break;
+        (void)SerialEnd(bus);
         VekDelayMicroseconds(WORD_PROGRAM_MICROSECONDS);
     }
     SerialCommand(bus, SERIAL_WRITE_DISABLE);
+    if (bus->Status != VEK_SUCCESS) {
+        // Until it gets this command the part ignores every read and erase.
+        SERIAL_BUS again = {transfer.Handle};
+        SerialCommand(&again, SERIAL_WRITE_DISABLE);
+    }
     if (FinishesProgramming(bus)) return VEK_SUCCESS;
     return WriteFailed("_VekSstSerialFlashWriteImage", start);
 }
@@ -186,9 +188,7 @@ VEK_STATUS ReadBack(SERIAL_BUS* bus, const TRANSFER& transfer) {
 // A part does not tell when it was protected or not erased, so the range is read back.
 VEK_STATUS WriteOverPins(const TRANSFER& transfer) {
     const VEK_FLASH_KIND kind = transfer.Handle->Flash.Kind;
-    if (kind != VEK_FLASH_KIND_PAGES && kind != VEK_FLASH_KIND_AUTO_INCREMENT) {
-        return VEK_FLASH_ID_UNKNOWN;
-    }
+    if (!IsProgrammedOverPins(kind)) return VEK_FLASH_ID_UNKNOWN;
     const VEK_STATUS status =
         WritePageByPage(transfer, kind == VEK_FLASH_KIND_PAGES ? ProgramPage : ProgramWords);
     if (status != VEK_SUCCESS) return status;
@@ -200,8 +200,8 @@ VEK_STATUS WriteOverPins(const TRANSFER& transfer) {
 VEK_STATUS _VekSerialFlashUsingBarsWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                               uint32_t length, uint32_t offset,
                                               VEK_FLASH_PROGRESS_CALLBACK progress) {
-    bool locked_out = false;
-    return WriteThroughMapping({handle, data, length, offset, progress}, &locked_out);
+    bool lost = false;
+    return WriteThroughMapping({handle, data, length, offset, progress}, &lost);
 }
 
 VEK_STATUS _VekSerialFlashWriteImageBytewise(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
@@ -236,9 +236,9 @@ VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* d
     const uint32_t part_size = handle->Flash.FlashDeviceSize;
     if (part_size != 0 && !RangeFits(offset, length, part_size)) return VEK_FLASH_INDEX_BAD;
 
-    bool locked_out = false;
-    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &locked_out);
-    if (locked_out) return status;  // the pins are no way around the flash's owner
+    bool lost = false;
+    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &lost);
+    if (lost) return status;  // somebody else has begun to work on the flash
     if (status == VEK_NOT_IMPLEMENTED) {
         status = _VekSerialFlashWriteImageBytewise(handle, data, length, offset, progress);
     }

@@ -36,6 +36,10 @@ inline void TouchFlash(VEK_ADAPTER_HANDLE handle) {
     (void)VekReadFlash8(handle, 0, &unused);
 }
 
+constexpr bool IsProgrammedOverPins(VEK_FLASH_KIND kind) {
+    return kind == VEK_FLASH_KIND_PAGES || kind == VEK_FLASH_KIND_AUTO_INCREMENT;
+}
+
 // For an operation that a family is free to lack.
 constexpr bool IsFailureOfFamily(VEK_STATUS status) {
     return status != VEK_SUCCESS && status != VEK_NOT_IMPLEMENTED;

@@ -51,6 +51,8 @@ TEST(Trace, TakesItsMaskFromTheEnvironmentThenTheRegistry) {
 
 TEST(Trace, StampsAndCutsItsLines) {
     COMPUTER computer;
+    // Stamps count from the first line of the process, which an earlier computer may have stamped.
+    VekDelayMilliseconds(3'600'000);
     VekSetDebugPrintMask(VEK_TRACE_ENTRY);
     VekDebugPrint(VEK_TRACE_OS, "off\n");
     VekDebugPrintNoMask("off\n");

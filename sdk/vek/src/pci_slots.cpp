@@ -40,9 +40,14 @@ constexpr uint32_t kPowerOffTime = 200;
 constexpr uint32_t kPowerOnTime = 1000;
 constexpr uint32_t kRestoreTime = 1000;
 
+struct SAVED {
+    VEK_DEVICE_LOCATION Location;
+    bool IsAbovePrevious;  // a bridge between the previous entry and its slot
+};
+
 // From the adapter upwards, so that the last one is the first to be reachable again.
 constexpr uint32_t kMostSaved = 32;
-VEK_DEVICE_LOCATION saved_locations[kMostSaved];
+SAVED saved[kMostSaved];
 uint32_t saved_count = 0;
 
 struct SLOT {
@@ -113,11 +118,11 @@ VEK_STATUS VerifyPower(SLOT* slot, bool off, const char* complaint) {
 }
 
 // A function that is gone already keeps what was stored when it was last seen.
-VEK_STATUS Save(const VEK_DEVICE_LOCATION& location) {
+VEK_STATUS Save(const VEK_DEVICE_LOCATION& location, bool is_above_previous) {
     if (saved_count == kMostSaved) return VEK_NOT_ENOUGH_SPACE;
     const VEK_STATUS status = _VekStoreConfigSpace(&location);
     if (status != VEK_SUCCESS && _VekIsPciExpressFunctionPresent(location)) return status;
-    saved_locations[saved_count++] = location;
+    saved[saved_count++] = {location, is_above_previous};
     return VEK_SUCCESS;
 }
 
@@ -125,7 +130,7 @@ VEK_STATUS ClimbToHotplugBridge(VEK_DEVICE_LOCATION current, bool save, SLOT* sl
     for (SEEN_BUSES seen; IsFirstVisit(&seen, current.Slot);) {
         VEK_DEVICE_LOCATION bridge = {};
         VEK_STATUS status = VekFindPciExpressBridgeForBus(&current, &bridge);
-        if (status == VEK_SUCCESS && save) status = Save(current);
+        if (status == VEK_SUCCESS && save) status = Save(current, seen.count() > 1);
         if (status != VEK_SUCCESS) return status;
 
         current = bridge;
@@ -143,19 +148,21 @@ VEK_STATUS FindHotplugSlot(const VEK_DEVICE_LOCATION& location, bool save, SLOT*
 
 // Bridges between an adapter and its slot vanish with the power, and no search gets past them.
 // They were saved after the adapter: the first of them that still has a bridge leads to the slot.
-const VEK_DEVICE_LOCATION& NearestWithBridge(const VEK_DEVICE_LOCATION& location) {
+// What follows them in the list belongs to other slots.
+VEK_DEVICE_LOCATION NearestWithBridge(VEK_DEVICE_LOCATION location) {
     uint32_t i = 0;
-    while (i < saved_count && !IsSameSlot(saved_locations[i].Slot, location.Slot)) ++i;
-    for (VEK_DEVICE_LOCATION bridge; i < saved_count; ++i) {
-        const VEK_STATUS status = VekFindPciExpressBridgeForBus(&saved_locations[i], &bridge);
-        if (status != VEK_INVALID_PCI_SLOT) return saved_locations[i];
+    while (i < saved_count && !IsSameSlot(saved[i].Location.Slot, location.Slot)) ++i;
+    for (++i; i < saved_count && saved[i].IsAbovePrevious; ++i) {
+        VEK_DEVICE_LOCATION bridge;
+        if (VekFindPciExpressBridgeForBus(&location, &bridge) != VEK_INVALID_PCI_SLOT) break;
+        location = saved[i].Location;
     }
     return location;
 }
 
 VEK_STATUS RestoreSavedLocations() {
     for (; saved_count > 0; --saved_count) {
-        const VEK_STATUS status = _VekRestoreConfigSpace(&saved_locations[saved_count - 1]);
+        const VEK_STATUS status = _VekRestoreConfigSpace(&saved[saved_count - 1].Location);
         VekDebugPrint(VEK_TRACE_PCI, "Status from restore config space %d\n",
                       static_cast<int>(status));
         if (status != VEK_SUCCESS) return status;

@@ -108,6 +108,25 @@ TEST(PciSlot, APowerCycleBringsEveryConfigurationBack) {
     EXPECT_EQ(MachineMappings(), 0u);
 }
 
+TEST(PciSlot, AnAdapterWhoseBridgeIsGoneDoesNotPowerAnotherSlot) {
+    COMPUTER computer(InSlot("hotplug=1 power=1") +
+                      "adapter 0:0:3.0 bridge secondary=2 hotplug=1 power=1\n"
+                      "adapter 0:2:0.0 plain\n");
+    ASSERT_EQ(VekPowerOffSlot(kAdapter, true), VEK_SUCCESS);
+    ASSERT_EQ(VekPowerOffSlot(BareLocation(2), true), VEK_SUCCESS);
+    MachineSetPower(MachineDevice("0:0:2.3"), false);
+    EXPECT_EQ(VekPowerOnSlot(kAdapter, true), VEK_INVALID_PCI_SLOT);
+    EXPECT_FALSE(MachineHasPower(MachineDevice("0:2:0.0")));
+}
+
+TEST(PciSlot, SwitchingTheInterruptOffTakesHalfASecond) {
+    COMPUTER computer(InSlot("hotplug=1"));
+    const uint64_t start = MachineTime();
+    EXPECT_EQ(VekInitHotPlug(BareLocation(0, 2, 3)), VEK_SUCCESS);
+    EXPECT_EQ((MachineTime() - start) / 100'000, 5u);
+    EXPECT_EQ(Peek16("0:0:2.3", kSlotControl), 0u);
+}
+
 TEST(PciSlot, WhatCannotBeSavedKeepsItsPower) {
     std::string text = InSlot("hotplug=1 power=1") + "adapter 0:1:0.1 plain\n";
     for (int i = 0; i < 31; ++i) text += "adapter 0:9:" + std::to_string(i) + ".0 plain\n";

@@ -139,6 +139,19 @@ TEST(PciCommandRegister, GainsItsBitsAndLosesNoneNorAnyStatus) {
     }
 }
 
+TEST(PciCommandRegister, LosesNoBitWithALostRequest) {
+    for (const uint32_t lost : {1, 2, 3, 4}) {  // address and data of the read, then of the write
+        SCOPED_TRACE(lost);
+        PLAIN_ADAPTER adapter;
+        MachineDefineConfig(adapter.Device, kCommandByte, 2, 0x0400, 0xFFFF);
+        MachineFail(MACHINE_REQUEST, lost);
+        const VEK_STATUS status = VekUpdatePciCommandRegister(&adapter.Handle->Location, 0);
+        EXPECT_TRUE(MachineFailed());
+        EXPECT_EQ(MachinePeekConfig(adapter.Device, kCommandByte, 2),
+                  status == VEK_SUCCESS ? 0x0406u : 0x0400u);
+    }
+}
+
 TEST(DmaMemory, ALoopOfAllocationsNamesItsPlaceOnce) {
     EMPTY_ADAPTER adapter;
     const TRACE_RECORDER trace(VEK_TRACE_MEMORY);

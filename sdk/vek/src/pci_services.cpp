@@ -53,9 +53,12 @@ VEK_STATUS VekUpdatePciCommandRegister(const VEK_DEVICE_LOCATION* location, uint
     if (location == nullptr) return VEK_INVALID_PARAMETER;
     // The other half of the dword is the status register, whose bits a write would clear.
     uint32_t command = 0;
-    const VEK_STATUS status =
-        VekReadPciConfig32Masked(*location, PCI_COMMAND_DWORD, PCI_BYTES_LOWER_HALF, &command);
-    if (status != VEK_SUCCESS) return status;
+    // A lost request for the data reads as 0, so 0 is believed only the second time.
+    for (int reads = 0; reads < 2 && command == 0; ++reads) {
+        const VEK_STATUS status =
+            VekReadPciConfig32Masked(*location, PCI_COMMAND_DWORD, PCI_BYTES_LOWER_HALF, &command);
+        if (status != VEK_SUCCESS) return status;
+    }
 
     uint32_t wanted = command | PCI_COMMAND_MEMORY_SPACE | PCI_COMMAND_BUS_MASTER;
     if (enable_io == 1) wanted |= PCI_COMMAND_IO_SPACE;

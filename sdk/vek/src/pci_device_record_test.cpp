@@ -76,6 +76,21 @@ TEST_F(DeviceRecord, IsTheSameFromEachOfItsThreeSources) {
     }
 }
 
+TEST_F(DeviceRecord, OfABareLocationNeedsTheConfigurationSpace) {
+    const VEK_DEVICE_LOCATION bare = BareLocation(3);
+    ASSERT_EQ(VekGetDeviceInformation(&bare, &record), VEK_SUCCESS);
+    EXPECT_EQ(+record.DeviceId, 0xC3D4);
+    EXPECT_EQ(VekGetDeviceResourceAddress(&record, 0, kMemory), own[0].second);
+    MachineFail(MACHINE_REQUEST, 1);
+    EXPECT_EQ(VekGetDeviceInformation(&bare, &record), VEK_IO_FAILURE);
+
+    MachineDeleteRegistryKey(key + "\\Control");
+    MachineDeleteRegistryKey(key + "\\LogConf");
+    MachineFail(MACHINE_REQUEST, 1);
+    EXPECT_EQ(ReadResources(), RESOURCES{}) << "a listed one can do without";
+    EXPECT_EQ(+record.DeviceId, 0xC3D4);
+}
+
 TEST_F(DeviceRecord, TakesBaseAddressRegistersInPairsOnlyAtEvenPlaces) {
     MachineDeleteRegistryKey(key + "\\Control");
     MachineDeleteRegistryKey(key + "\\LogConf");

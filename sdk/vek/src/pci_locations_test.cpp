@@ -103,6 +103,10 @@ TEST(DeviceSearch, ComparesWhatEachSearchPromises) {
     EXPECT_EQ(VekFindDeviceLocationByIds(&ids, &found), VEK_NOT_ENOUGH_SPACE);
     EXPECT_EQ(PciBus(found.Slot), 255u);
     EXPECT_EQ(MachineAllocations(), 0u);
+
+    MachineFailService("RegOpenKeyExA");
+    EXPECT_EQ(VekFindDeviceLocationByIds(&ids, &found), VEK_NOT_A_PCI_SLOT) << "unreadable devices";
+    MachineFailService("RegOpenKeyExA", 0);
 }
 
 TEST(BusScan, FindsSegmentZeroInOrder) {

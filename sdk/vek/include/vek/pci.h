@@ -173,6 +173,7 @@ VEK_STATUS VekFindSubstituteDeviceId(const VEK_DEVICE_LOCATION* location, uint16
 
 // ---- Configuration space through the I/O ports; the segment is ignored ----
 // VEK_IO_FAILURE when the kernel driver does not reach the ports; such a read gives all ones.
+// When it takes the address and then loses the request for the data, the read succeeds with 0.
 
 // The first 1 to 64 dwords, into a PCI_DEVICE or an array. Only this read shows a substitute ID.
 VEK_STATUS VekReadPciConfigSpace(const VEK_DEVICE_LOCATION& location, void* copy, uint32_t dwords);
@@ -200,8 +201,9 @@ constexpr uint32_t VEK_RESOURCE_NONE = 0;
 constexpr uint32_t VEK_RESOURCE_IO = 1;
 constexpr uint32_t VEK_RESOURCE_MEMORY = 2;
 
-// From what the operating system recorded, or else from the configuration space. For an identifier
-// that it does not know: VEK_IO_FAILURE, and only the marker and the IDs are filled.
+// From what the operating system recorded, or else from the configuration space, as for every bare
+// location. VEK_IO_FAILURE for an identifier that the system does not know, and for a bare location
+// that cannot be read: only the marker and the identifier's IDs are filled.
 VEK_STATUS VekGetDeviceInformation(const VEK_DEVICE_LOCATION* location, VEK_DEVICE* device);
 
 // Tells a VEK_DEVICE from a PCI_DEVICE by its marker. False for null.

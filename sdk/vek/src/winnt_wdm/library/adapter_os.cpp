@@ -67,8 +67,7 @@ VEK_STATUS TakeExclusively(const VEK_DEVICE_LOCATION& location, const void* reco
     return status;
 }
 
-void GiveBack(VEK_ADAPTER_HANDLE adapter, OsDeviceDetails* details) {
-    const bool restart = _VekMayHaveBaseDriver(adapter->Location);
+void GiveBack(VEK_ADAPTER_HANDLE adapter, OsDeviceDetails* details, bool restart) {
     VekDebugPrint(VEK_TRACE_RELEASE, "Mark adapter available for use\n");
     _VekMarkAdapterInUseOs(adapter, adapter->Location, false);
     if (!restart) return;
@@ -105,8 +104,9 @@ VEK_STATUS _VekPostInitializeAdapterOs(VEK_ADAPTER_HANDLE adapter) { return VEK_
 
 VEK_STATUS _VekReleaseAdapterOs(VEK_ADAPTER_HANDLE adapter) {
     if (!adapter) return VEK_SUCCESS;
+    const bool restart = _VekMayHaveBaseDriver(adapter->Location);
     OsDeviceDetails* details = adapter->OsDetails;
-    if (details && details->InUse) GiveBack(adapter, details);
+    if (details && details->InUse) GiveBack(adapter, details, restart);
 
     VekDebugPrint(VEK_TRACE_RELEASE, "Free device context and OsDeviceDetails structures\n");
     if (details) _VekIoctlReleaseAdapterContext(details->DriverContext);

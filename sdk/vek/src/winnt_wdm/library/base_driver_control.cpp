@@ -164,8 +164,7 @@ VEK_STATUS _VekStartBaseDriver(VEK_ADAPTER_HANDLE adapter, OsDeviceDetails* deta
 bool _VekMayHaveBaseDriver(const VEK_DEVICE_LOCATION& location) {
     VEK_DEVICE device = {};
     return !VekIsOsDeviceLocation(&location) ||
-           VekGetDeviceInformation(&location, &device) != VEK_SUCCESS || !VekIsVekDevice(&device) ||
-           device.Allocated;
+           VekGetDeviceInformation(&location, &device) != VEK_SUCCESS || device.Allocated;
 }
 
 VEK_STATUS _VekStopBaseDriverIfLoaded(VEK_ADAPTER_HANDLE adapter) {

@@ -123,16 +123,17 @@ void TraceResources(const VEK_DEVICE& device, uint32_t slot) {
     }
 }
 
-// A device whose resources cannot be learnt either way is left with none.
-void FillResources(const VEK_DEVICE_LOCATION& location, VEK_DEVICE* device) {
+// False when they cannot be learnt either way; the record is left with none.
+bool FillResources(const VEK_DEVICE_LOCATION& location, VEK_DEVICE* device) {
     if (ReadResources(location, device) != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_OS,
                       "Unable to read PCI resources from OS, use PCI Config Space instead");
-        if (_VekFillDeviceFromConfigSpace(location, device) != VEK_SUCCESS) return;
+        if (_VekFillDeviceFromConfigSpace(location, device) != VEK_SUCCESS) return false;
     }
     if (_VekAreResourcesTranslated() && _VekTranslateResources(device) == VEK_SUCCESS) {
         TraceResources(*device, location.Slot);
     }
+    return true;
 }
 
 }  // namespace
@@ -156,7 +157,9 @@ VEK_STATUS _VekFillDeviceStructure(const VEK_DEVICE_LOCATION* location, VEK_DEVI
     ReadClass(key, device);
     RegCloseKey(key);
 
-    FillResources(*location, device);
+    // A location without an identifier has opened the enumerator's own key, and even its IDs come
+    // from the configuration space.
+    if (!FillResources(*location, device) && location->InstanceId[0] == '\0') return VEK_IO_FAILURE;
     device->Location = *location;
     return VEK_SUCCESS;
 }

@@ -59,7 +59,7 @@ bool HasFlashWindow(const TULM_ADAPTER_NODE* adapter) {
 bool HasExternalLoopback(const TULM_ADAPTER_NODE* adapter) {
     VEK_DEVICE device{};
     return VekGetDeviceInformation(&adapter->Location, &device) == VEK_SUCCESS &&
-           adapter->VekHandle->Ids.DeviceId != VEK_DEVICE_R862_T1;
+           device.DeviceId != VEK_DEVICE_R862_T1;
 }
 
 bool HasWakeUpFilters(const TULM_ADAPTER_NODE* adapter) {

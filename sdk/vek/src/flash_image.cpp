@@ -10,7 +10,6 @@ namespace {
 constexpr uint32_t ERASE_TRIES = 10;
 constexpr uint32_t AFTER_ERASE_MICROSECONDS = 100;
 constexpr uint32_t SMALLEST_COMBINED_IMAGE = 0x10'0000;
-constexpr uint32_t EEPROM_KIND_IN_FLASH = 2;
 
 template <typename Erase, typename Program>
 VEK_STATUS EraseAndProgram(VEK_ADAPTER_HANDLE handle, uint32_t options, const char* erase_failed,
@@ -174,7 +173,9 @@ VEK_STATUS VekGenericWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t*
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering VekGenericWriteSharedFlashImageEx. \n");
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (image == nullptr) return VEK_INVALID_PARAMETER;
-    if (VekGetEepromInfoStructure(handle)->Kind != EEPROM_KIND_IN_FLASH) return VEK_NOT_IMPLEMENTED;
+    if (VekGetEepromInfoStructure(handle)->Kind != VEK_EEPROM_KIND_SHADOW_RAM) {
+        return VEK_NOT_IMPLEMENTED;
+    }
     if (length < SMALLEST_COMBINED_IMAGE || length > UsableFlashSize(handle)) {
         return VEK_FLASH_IMAGE_BAD;
     }

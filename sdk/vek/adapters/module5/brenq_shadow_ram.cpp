@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr uint32_t kKindShadowRam = 2;
 constexpr uint32_t kImageParameter = 52;
 
 constexpr BIT_FIELD VERSION_MAJOR = Bits(15, 12);
@@ -122,7 +121,9 @@ VEK_STATUS _VekBrenqGetShadowRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_c
         return VEK_SUCCESS;
     }
     *word_count = _VekBrenqHw(handle)->nvm.shadow_ram_words;
-    handle->Eeprom = {*word_count, kKindShadowRam, {1, 1}, {}};
+    handle->Eeprom.WordCount = *word_count;
+    handle->Eeprom.Kind = VEK_EEPROM_KIND_SHADOW_RAM;
+    handle->Eeprom.Present[0] = handle->Eeprom.Present[1] = 1;
     return VEK_SUCCESS;
 }
 

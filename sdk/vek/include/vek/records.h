@@ -234,11 +234,20 @@ struct VEK_PHY_EEPROM_INFO {
     uint8_t Reserved[3];
 };
 
+constexpr uint32_t VEK_EEPROM_KIND_MICROWIRE = 0;  // 1 GbE only
+constexpr uint32_t VEK_EEPROM_KIND_SERIAL = 1;
+constexpr uint32_t VEK_EEPROM_KIND_SHADOW_RAM = 2;  // the words are kept in the flash
+constexpr uint32_t VEK_EEPROM_KIND_NONE = 3;
+
 struct VEK_EEPROM_INFO {
     uint32_t WordCount;
-    uint32_t Kind;  // 1 EEPROM, 2 shadow RAM, 3 none
-    uint8_t Present[2];
-    uint8_t Reserved[6];
+    uint32_t Kind;
+    uint8_t Present[2];  // there is one; it has been looked for
+    // For the families that have to probe their EEPROM.
+    uint16_t AddressBits;
+    uint16_t PageSize;
+    uint8_t TypeProbed;
+    uint8_t Reserved;
 };
 
 struct VEK_PCI_EXPRESS_INFO {  // Raw and its fields, each with its bits reversed

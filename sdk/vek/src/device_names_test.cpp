@@ -131,18 +131,27 @@ TEST(DeviceNames, OneBoardIsToldFromItsTwinByTheEeprom) {
 TEST(FlashName, TellsAKnownPartFromAnUnknownAndFromNone) {
     const struct {
         uint16_t id;
+        bool family_accepts_id;
         const char* applied_name;
         VEK_STATUS status;
         const char* text;
         uint32_t length;
     } cases[] = {
-        {0x1F65, nullptr, VEK_SUCCESS, "Atmel 25F512", 12},
-        {0x1F65, "A name too long for it", VEK_SUCCESS, "A name too long", 22},
-        {0x0ABC, nullptr, VEK_FLASH_ID_UNKNOWN, "Unknown [0ABC]", 16},
-        {0x9090, nullptr, VEK_NO_FLASH, "No FLASH", 16},
+        {0x1F65, false, nullptr, VEK_SUCCESS, "Atmel 25F512", 12},
+        {0x1F65, false, "A name too long for it", VEK_SUCCESS, "A name too long", 22},
+        {0x0ABC, false, nullptr, VEK_FLASH_ID_UNKNOWN, "Unknown [0ABC]", 16},
+        {0x0ABC, true, nullptr, VEK_SUCCESS, "Generic JEDEC F", 19},
+        {0x9090, false, nullptr, VEK_NO_FLASH, "No FLASH", 16},
+        {0x9090, true, nullptr, VEK_NO_FLASH, "No FLASH", 16},
     };
     for (const auto& c : cases) {
         EMPTY_ADAPTER adapter;
+        if (c.family_accepts_id) {
+            adapter.Table.GetFlashId = [](VEK_ADAPTER_HANDLE handle, uint16_t* id) {
+                *id = handle->Flash.FlashId;
+                return VEK_SUCCESS;
+            };
+        }
         adapter.Handle->Flash.FlashId = c.id;
         adapter.Handle->Flash.PartName = c.applied_name;
         adapter.Handle->Flash.PartApplied = c.applied_name != nullptr;

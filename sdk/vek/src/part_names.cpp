@@ -58,8 +58,9 @@ const char* NameOfPhysicalLayer(uint32_t bits) {
 VEK_STATUS FindFlashName(VEK_ADAPTER_HANDLE handle, uint16_t* id, const char** name) {
     const VEK_STATUS status = VekGetFlashId(handle, id);
     if (status != VEK_SUCCESS) return status;
-    if (handle->Flash.PartApplied != 1) return _VekGetFlashPartName(*id, name);
     *name = handle->Flash.PartName;
+    // An ID that the family has accepted is a part's, if only the generic one's.
+    if (handle->Flash.PartApplied != 1) (void)_VekGetFlashPartName(*id, name);
     return *name != nullptr ? VEK_SUCCESS : VEK_NO_FLASH;
 }
 

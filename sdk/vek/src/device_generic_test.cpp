@@ -152,6 +152,24 @@ TEST(PciCommandRegister, LosesNoBitWithALostRequest) {
     }
 }
 
+TEST(PciCommandRegister, AFailedAccessIsReportedAndChangesNothing) {
+    for (uint32_t n = 1;; ++n) {
+        SCOPED_TRACE(n);
+        PLAIN_ADAPTER adapter;
+        MachineDefineConfig(adapter.Device, kCommandByte, 2, 0x0400, 0xFFFF, 0);
+        MachineFail(MACHINE_REQUEST, n);
+        const VEK_STATUS status = VekUpdatePciCommandRegister(&adapter.Handle->Location, 0);
+        const bool failed = MachineFailed();
+        MachineFail(MACHINE_REQUEST, 0);
+        EXPECT_EQ(MachinePeekConfig(adapter.Device, kCommandByte, 2),
+                  status == VEK_SUCCESS ? 0x0406u : 0x0400u);
+        if (failed) continue;
+        EXPECT_EQ(status, VEK_SUCCESS);
+        EXPECT_GT(n, 2u);
+        break;
+    }
+}
+
 TEST(DmaMemory, ALoopOfAllocationsNamesItsPlaceOnce) {
     EMPTY_ADAPTER adapter;
     const TRACE_RECORDER trace(VEK_TRACE_MEMORY);
@@ -187,6 +205,18 @@ TEST(Descriptors, AreCopiedUnlessTheProcessMayWorkInPlace) {
         EXPECT_EQ(std::ranges::count(read, 0xCD), c.copied);
         VekFreeDeviceDmaMemory(adapter.Handle, ring);
     }
+}
+
+TEST(Descriptors, AreDumpedInFullAndNoFurther) {
+    const COMPUTER computer("");
+    const uint32_t short_one[4] = {0, 1, 2, 3}, long_one[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    const TRACE_RECORDER trace(VEK_TRACE_DESCRIPTORS);
+    _VekDumpDescriptor(short_one, 3);
+    _VekDumpDescriptor(long_one, 4);
+    EXPECT_EQ(trace.Count(".LowDword:"), 6u);
+    EXPECT_EQ(trace.Count(" HighPart.LowDword:\t00000002 HighPart.HighDword:\t00000003\n"), 1u);
+    EXPECT_EQ(trace.Count(" PartTwo.LowDword:\t00000002 HighPart.HighDword:\t00000003\n"), 1u);
+    EXPECT_EQ(trace.Count(" PartFour.LowDword:\t00000006 PartFour.HighDword:\t00000007\n"), 1u);
 }
 
 TEST(EepromImageToBuffer, KeepsTheAddressUnlessToldAndStopsAtTheShorter) {

@@ -94,7 +94,10 @@ VEK_STATUS Open(const VEK_DEVICE_LOCATION* given, const void* record, VEK_ADAPTE
             VEK_TRACE_INIT,
             "Internal memory structures full, returning early code VEK_NO_SLOT_AVAILABLE\n");
     }
-    if (status != VEK_SUCCESS) return status;
+    if (status != VEK_SUCCESS) {
+        (void)_VekReleaseAdapterOs(*handle);
+        return status;
+    }
     PrepareStructure(*handle, device, flags);
     return InitializeLayers(location, &device, handle, flags, module);
 }

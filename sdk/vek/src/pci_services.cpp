@@ -33,11 +33,6 @@ uint64_t BaseAddress(const CONFIG_SPACE& space, uint32_t number) {
     return uint64_t{bar[1]} << 32 | bar[0];
 }
 
-// An adapter whose opening failed has none.
-bool HasDriverContext(VEK_ADAPTER_HANDLE handle) {
-    return _VekIsAdapterHandleValid(handle) && handle->OsDetails != nullptr;
-}
-
 }  // namespace
 
 // ---- Configuration space
@@ -137,15 +132,15 @@ void VekFreeDeviceDmaMemory(VEK_ADAPTER_HANDLE handle, void* memory, const char*
 // ---- Interrupts
 
 VEK_STATUS VekInitializeInterrupts(VEK_ADAPTER_HANDLE handle) {
-    if (!HasDriverContext(handle)) return VEK_INVALID_PARAMETER;
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_PARAMETER;
     return _VekInitializeInterruptsOs(handle);
 }
 
 VEK_STATUS VekUninitializeInterrupts(VEK_ADAPTER_HANDLE handle) {
-    if (!HasDriverContext(handle)) return VEK_INVALID_PARAMETER;
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_PARAMETER;
     return _VekUninitializeInterruptsOs(handle);
 }
 
 bool VekHasInterruptOccurred(VEK_ADAPTER_HANDLE handle) {
-    return HasDriverContext(handle) && _VekHasInterruptOccurredOs(handle);
+    return _VekIsAdapterHandleValid(handle) && _VekHasInterruptOccurredOs(handle);
 }

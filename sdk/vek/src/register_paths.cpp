@@ -5,18 +5,37 @@
 
 namespace {
 
-// The traces of one direction of the configuration window.
+VEK_STATUS ReadData(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value) {
+    const VEK_STATUS status =
+        VekReadPciExpressConfig32(handle->Location, handle->ConfigWindow.DataDword, value);
+    if (status != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_MAC_READ, "Reading the CSR register #%08X value failed (#%08X)\n",
+                      offset, status);
+    }
+    return status;
+}
+
+VEK_STATUS WriteData(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value) {
+    const VEK_STATUS status =
+        VekWritePciExpressConfig32(handle->Location, handle->ConfigWindow.DataDword, *value);
+    if (status != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_MAC_WRITE,
+                      "Setting new value for the CSR register #%08X failed (#%08X)\n", offset,
+                      status);
+    }
+    return status;
+}
+
 struct WINDOW_DIRECTION {
-    bool Write;
+    VEK_STATUS (*MoveData)(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);
     VEK_DEBUG_MASK Category;
-    const char* Access;  // "<Access> the CSR register #...<Object> failed"
-    const char* Object;
-    const char* Failed;  // of the closing
+    const char* ClosingFailed;
 };
 
-constexpr WINDOW_DIRECTION kReading = {false, VEK_TRACE_MAC_READ, "Reading", " value", "failed"};
-constexpr WINDOW_DIRECTION kWriting = {true, VEK_TRACE_MAC_WRITE, "Setting new value for", "",
-                                       "flaied"};
+constexpr WINDOW_DIRECTION kReading = {ReadData, VEK_TRACE_MAC_READ,
+                                       "Clearing PCI I/O enable flag failed"};
+constexpr WINDOW_DIRECTION kWriting = {WriteData, VEK_TRACE_MAC_WRITE,
+                                       "Clearing PCI I/O enable flag flaied"};
 
 VEK_STATUS OpenAccessAndClose(VEK_ADAPTER_HANDLE handle, const WINDOW_DIRECTION& direction,
                               uint32_t offset, uint32_t* value) {
@@ -32,19 +51,12 @@ VEK_STATUS OpenAccessAndClose(VEK_ADAPTER_HANDLE handle, const WINDOW_DIRECTION&
         return opened;
     }
 
-    const VEK_STATUS accessed = direction.Write
-                                    ? VekWritePciExpressConfig32(location, window.DataDword, *value)
-                                    : VekReadPciExpressConfig32(location, window.DataDword, value);
-    if (accessed != VEK_SUCCESS) {
-        VekDebugPrint(direction.Category, "%s the CSR register #%08X%s failed (#%08X)\n",
-                      direction.Access, offset, direction.Object, accessed);
-    }
+    const VEK_STATUS accessed = direction.MoveData(handle, offset, value);
 
     const VEK_STATUS closed =
         VekWritePciExpressConfig32(location, window.AddressDword, offset & ~window.EnableMask);
     if (closed != VEK_SUCCESS) {
-        VekDebugPrint(direction.Category, "Clearing PCI I/O enable flag %s (#%08X)\n",
-                      direction.Failed, closed);
+        VekDebugPrint(direction.Category, "%s (#%08X)\n", direction.ClosingFailed, closed);
     }
     return VekFirstFailure(accessed, closed);
 }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "machine/brenq/flash.h"
+#include "machine/brenq/flash_modules.h"
 #include "machine/brenq/shadow_ram.h"
 
 namespace brenq_model {
@@ -82,7 +83,7 @@ uint16_t Write(FUNCTION& function, COMMAND& command) {
     const NVM_TRANSFER transfer = TransferOf(command);
     if (!LiesInOneSector(transfer)) return BRENQ_MODEL_BAD_PARAMETER;
     if (command.Data.size() < transfer.Length) return BRENQ_MODEL_BAD_BUFFER;
-    if (transfer.Module != 0) return BRENQ_MODEL_NOT_IMPLEMENTED;
+    if (transfer.Module != 0) return WriteModule(function, command, transfer);
     return WriteShadowRam(function, command, transfer);
 }
 

@@ -75,4 +75,14 @@ void StartReset(FUNCTION& function, RESET kind) {
           [&first] { ShowReset(first, 0); });
 }
 
+void AnnounceReset(FUNCTION& function, RESET kind, uint64_t notice) {
+    FUNCTION& first = *function.Controller->Functions.front();
+    Cell(first, RESET_STATE) = static_cast<uint32_t>(kind);
+    After(first, notice, [&first, kind] {
+        ResetController(*first.Controller, kind);
+        ShowReset(first, static_cast<uint32_t>(kind));
+        After(first, RESET_DELAY_STEP, [&first] { ShowReset(first, 0); });
+    });
+}
+
 }  // namespace brenq_model

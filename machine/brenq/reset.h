@@ -6,5 +6,7 @@ namespace brenq_model {
 
 // A core, global or firmware reset. It shows in the reset registers for the delay that they hold.
 void StartReset(FUNCTION& function, RESET kind);
+// The same, but it shows at once, begins only after `notice` microseconds, and is over soon after.
+void AnnounceReset(FUNCTION& function, RESET kind, uint64_t notice);
 
 }  // namespace brenq_model

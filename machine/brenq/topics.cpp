@@ -13,6 +13,7 @@ extern const TOPIC kFirmwareTopic;
 extern const TOPIC kCapabilitiesTopic;
 extern const TOPIC kNvmLockTopic;
 extern const TOPIC kNvmCommandsTopic;
+extern const TOPIC kFlashModulesTopic;
 extern const TOPIC kAlternateRamTopic;
 extern const TOPIC kSwitchTopic;
 extern const TOPIC kLinkTopic;
@@ -30,6 +31,7 @@ std::span<const TOPIC* const> Topics() {
         &kCapabilitiesTopic,
         &kNvmLockTopic,
         &kNvmCommandsTopic,
+        &kFlashModulesTopic,
         &kAlternateRamTopic,
         &kSwitchTopic,
         &kLinkTopic,

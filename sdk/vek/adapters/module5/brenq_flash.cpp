@@ -237,20 +237,6 @@ bool WaitForByteProgrammer(VEK_ADAPTER_HANDLE handle) {
     return false;
 }
 
-VEK_STATUS ProgramByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    if (!WaitForByteProgrammer(handle)) return VEK_RESOURCE_UNAVAILABLE;
-    const uint32_t start =
-        MaskOf(BRENQ_BYTE_PROGRAMMER_WRITE) | MaskOf(BRENQ_BYTE_PROGRAMMER_START);
-    const REGISTER_STEP steps[] = {
-        Write(BRENQ_BYTE_PROGRAMMER_DATA, value),
-        Write(BRENQ_BYTE_PROGRAMMER, PutBits(start, BRENQ_BYTE_PROGRAMMER_OFFSET, offset)),
-        Delay(20),  // for DONE to drop
-        WaitFor(BRENQ_BYTE_PROGRAMMER, BRENQ_BYTE_PROGRAMMER_DONE, 1, 3980, 20),
-    };
-    return VekPlayRegisterSteps(handle, steps) == VEK_SUCCESS ? VEK_SUCCESS
-                                                              : VEK_FLASH_WRITE_FAILED;
-}
-
 bool IsBusy(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType > VEK_MAC_BRENQ_DISCRETE) {
         return GetBits(ReadRegister(handle, BRENQ_SPI_CONTROL), BRENQ_SPI_CONTROL_BUSY) != 0;
@@ -385,8 +371,22 @@ VEK_STATUS _VekBrenqWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uin
     return WriteValue(handle, offset, value, sizeof value);
 }
 
+VEK_STATUS _VekBrenqProgramFlashByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    if (!WaitForByteProgrammer(handle)) return VEK_RESOURCE_UNAVAILABLE;
+    const uint32_t start =
+        MaskOf(BRENQ_BYTE_PROGRAMMER_WRITE) | MaskOf(BRENQ_BYTE_PROGRAMMER_START);
+    const REGISTER_STEP steps[] = {
+        Write(BRENQ_BYTE_PROGRAMMER_DATA, value),
+        Write(BRENQ_BYTE_PROGRAMMER, PutBits(start, BRENQ_BYTE_PROGRAMMER_OFFSET, offset)),
+        Delay(20),  // for DONE to drop
+        WaitFor(BRENQ_BYTE_PROGRAMMER, BRENQ_BYTE_PROGRAMMER_DONE, 1, 3980, 20),
+    };
+    return VekPlayRegisterSteps(handle, steps) == VEK_SUCCESS ? VEK_SUCCESS
+                                                              : VEK_FLASH_WRITE_FAILED;
+}
+
 VEK_STATUS _VekBrenqEmpWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    const VEK_STATUS status = ProgramByte(handle, offset, value);
+    const VEK_STATUS status = _VekBrenqProgramFlashByte(handle, offset, value);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_FLASH | VEK_TRACE_ERROR,
                       "%s: ERROR 0x%X - failed to write flash at offset: 0x%X\n", __func__, status,

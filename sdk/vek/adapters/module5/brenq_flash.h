@@ -40,6 +40,8 @@ VEK_STATUS _VekBrenqWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint
 VEK_STATUS _VekBrenqWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS _VekBrenqWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 VEK_STATUS _VekBrenqEmpWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
+// The same without the trace of a failure.
+VEK_STATUS _VekBrenqProgramFlashByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 
 VEK_STATUS _VekBrenqEraseFlashImage(VEK_ADAPTER_HANDLE handle);
 

@@ -1,0 +1,174 @@
+#include "module5/brenq_flash_programming.h"
+
+#include <cstring>
+
+#include "module5/brenq_blank_flash.h"
+#include "module5/brenq_flash.h"
+#include "module5/brenq_flash_helpers.h"
+#include "module5/brenq_flash_modules.h"
+#include "module5/brenq_integrated_flash.h"
+#include "module5/brenq_mac_preservation.h"
+
+namespace {
+
+constexpr uint32_t kBytesThatTellOfData = 10;
+constexpr uint32_t kProgressStep = 10'000;
+constexpr uint32_t kEraseTries = 10;
+constexpr uint32_t kPauseAfterEraseUs = 100;
+constexpr uint32_t kDwordTries = 4;
+constexpr uint32_t kErasedDword = 0xFFFF'FFFF;
+
+template <typename Attempt>
+VEK_STATUS TryUpTo(uint32_t tries, Attempt attempt) {
+    VEK_STATUS status = attempt();
+    for (uint32_t made = 1; status != VEK_SUCCESS && made < tries; ++made) status = attempt();
+    return status;
+}
+
+// ---- Before and after
+
+// Whether there are MAC addresses to keep. An erased flash has none.
+VEK_STATUS DecideOnKeeping(VEK_ADAPTER_HANDLE handle, uint32_t options, bool* keeps) {
+    *keeps = false;
+    if ((options & VEK_FLASH_OVERWRITE_MAC) != 0) return VEK_SUCCESS;
+    for (uint32_t offset = 0; offset < kBytesThatTellOfData; ++offset) {
+        uint8_t byte = 0;
+        const VEK_STATUS status = VekReadFlash8(handle, offset, &byte);
+        if (status != VEK_SUCCESS) return status;
+        if (byte != ERASED_FLASH_BYTE) *keeps = true;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS KeepMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
+                            const char* message_without_shadow_ram) {
+    uint8_t* shadow_ram = nullptr;
+    uint32_t size = 0;
+    VEK_STATUS status = _VekBrenqGetModuleFromComboImage(handle, VEK_FLASH_MODULE_SHADOW_RAM, image,
+                                                         length, &shadow_ram, &size);
+    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", message_without_shadow_ram);
+    status = WithCopyOfWords(shadow_ram, size, [&](uint16_t* words, uint32_t word_count) {
+        const VEK_STATUS patched = _VekBrenqWriteMacAddressToImage(handle, words, word_count);
+        if (patched == VEK_SUCCESS) std::memcpy(shadow_ram, words, size);
+        return patched;
+    });
+    return TraceFlashFailure(status, "ERROR: Can not update image to write");
+}
+
+VEK_STATUS Erase(VEK_ADAPTER_HANDLE handle, uint32_t tries) {
+    return TraceFlashFailure(TryUpTo(tries, [&] { return VekEraseFlashImage(handle); }),
+                             "ERROR: Flash erase failed\n");
+}
+
+VEK_STATUS UpdateChecksum(VEK_ADAPTER_HANDLE handle) {
+    return TraceFlashFailure(_VekBrenqBlankFlashUpdateChecksum(handle),
+                             "ERROR: Failed to update checksum\n");
+}
+
+// ---- The embedded processor
+
+VEK_STATUS ProgramBytes(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
+                        VEK_FLASH_PROGRESS_CALLBACK progress) {
+    for (uint32_t offset = 0; offset < length; ++offset) {
+        if (offset % kProgressStep == 0) ReportProgress(progress, offset, length);
+        if (image[offset] == ERASED_FLASH_BYTE) continue;
+        if (_VekBrenqProgramFlashByte(handle, offset, image[offset]) != VEK_SUCCESS) {
+            return VEK_FLASH_WRITE_FAILED;
+        }
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS EraseAndProgramBytes(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
+                                uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
+    if ((options & VEK_FLASH_SKIP_ERASE) == 0) {
+        const VEK_STATUS erased = Erase(handle, kEraseTries);
+        if (erased != VEK_SUCCESS) return erased;
+        VekDelayMicroseconds(kPauseAfterEraseUs);
+    }
+    TouchFlash(handle);
+    (void)VekFlashWriteEnable(handle);
+    const VEK_STATUS status = ProgramBytes(handle, image, length, progress);
+    (void)VekFlashWriteDisable(handle);
+    return status;
+}
+
+// ---- The SPI controller
+
+VEK_STATUS EraseAndProgramDwords(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
+                                 uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
+    if ((options & VEK_FLASH_SKIP_ERASE) == 0) {
+        const VEK_STATUS erased = Erase(handle, 1);
+        if (erased != VEK_SUCCESS) return erased;
+    }
+    VekDebugPrint(VEK_TRACE_FLASH, "Flash write started.\n");
+    for (uint32_t offset = 0; offset < length; offset += sizeof(uint32_t)) {
+        if (offset % kProgressStep == 0) ReportProgress(progress, offset, length);
+        uint32_t dword = kErasedDword;
+        std::memcpy(&dword, image + offset, LengthBelow(offset, sizeof dword, length));
+        if (dword == kErasedDword) continue;
+        const VEK_STATUS status = TryUpTo(
+            kDwordTries, [&] { return _VekWqkWriteFlash(handle, offset, &dword, sizeof dword); });
+        if (status == VEK_SUCCESS) continue;
+        return TraceFlashFailure(
+            status, "ERROR: Flash write failed on offset 0x%X (Status: 0x%X).\n", offset, status);
+    }
+    VekDebugPrint(VEK_TRACE_FLASH, "Flash write done.\n");
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+VEK_STATUS _VekBrenqWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
+                                    VEK_FLASH_PROGRESS_CALLBACK progress) {
+    return _VekBrenqWriteFlashImageEx(handle, image, length, 0, progress);
+}
+
+VEK_STATUS _VekBrenqWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
+                                      uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
+    VekTraceEntry();
+    // The embedded processor reaches the whole part, however small the window is.
+    if (length > handle->Flash.FlashDeviceSize) return VEK_FLASH_IMAGE_BAD;
+    bool keeps = false;
+    VEK_STATUS status = DecideOnKeeping(handle, options, &keeps);
+    if (status == VEK_SUCCESS && keeps) {
+        status =
+            KeepMacAddresses(handle, image, length, "ERROR: Problem geting SR module pointer\n");
+    }
+    if (status != VEK_SUCCESS) return status;
+    status = EraseAndProgramBytes(handle, image, length, options, progress);
+    return status == VEK_SUCCESS && keeps ? UpdateChecksum(handle) : status;
+}
+
+VEK_STATUS _VekWqkWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
+                                  VEK_FLASH_PROGRESS_CALLBACK progress) {
+    return _VekWqkWriteFlashImageEx(handle, image, length, 0, progress);
+}
+
+VEK_STATUS _VekWqkWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
+                                    uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
+    VekTraceEntry();
+    uint32_t erasable = 0;
+    VEK_STATUS status = VekGetFlashSize(handle, &erasable);
+    if (status != VEK_SUCCESS) return status;
+    if (length > erasable) return VEK_FLASH_IMAGE_BAD;
+    bool keeps = false;
+    status = DecideOnKeeping(handle, options, &keeps);
+    if (status == VEK_SUCCESS && keeps) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Valid image found in flash - preserve MAC addresses\n");
+        status =
+            KeepMacAddresses(handle, image, length, "ERROR: Problem getting SR module pointer\n");
+    }
+    if (status != VEK_SUCCESS) return status;
+
+    bool owned = false;
+    status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
+        owned = true;
+        VEK_STATUS written = EraseAndProgramDwords(handle, image, length, options, progress);
+        if (written != VEK_SUCCESS) return written;
+        if (keeps) written = UpdateChecksum(handle);
+        ReportProgress(progress, 1, 1);
+        return written;
+    });
+    return owned ? status : TraceFlashFailure(status, "ERROR: Failed to acquire flash ownership\n");
+}

@@ -6,13 +6,16 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_base_driver.h"
+#include "module5/brenq_blank_flash.h"
 #include "module5/brenq_feature_config.h"
 #include "module5/brenq_firmware.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_integrated_flash.h"
+#include "module5/brenq_mac_addresses.h"
 #include "module5/brenq_queue_setup.h"
 #include "module5/brenq_register_access.h"
 #include "module5/brenq_shadow_ram.h"
+#include "module5/brenq_shadow_ram_image.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -85,7 +88,7 @@ void FillFiltersAndStatistics(TABLE* table) {
 
 void FillNvmExtensions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
     extension->GetNvmImageParameter = _VekBrenqGetNvmImageParameter;
-    // PENDING: PreserveFeatureConfiguration
+    extension->PreserveFeatureConfiguration = _VekBrenqPreserveFeatureConfiguration;
 }
 
 void FillVirtualFunctions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
@@ -149,16 +152,22 @@ void FillShadowRamWords(TABLE* table) {
 }
 
 void FillMacAddresses(TABLE* table) {
-    // PENDING: ReadMacAddressFromNvm, WriteMacAddressToEeprom, the read and the write by index
+    table->ReadMacAddressFromNvm = _VekBrenqReadMacAddressFromNvm;
+    table->WriteMacAddressToEeprom = _VekBrenqWriteMacAddressToEeprom;
+    table->ReadMacAddressByIndex = _VekBrenqReadMacAddressByIndex;
+    table->WriteMacAddressByIndex = _VekBrenqWriteMacAddressByIndex;
 }
 
 void FillShadowRamImages(TABLE* table) {
-    // PENDING: WriteEepromImage, ...ToBuffer, ...KeepConfig, WriteSharedEepromImage
+    table->WriteEepromImage = _VekBrenqWriteShadowRamImage;
+    table->WriteEepromImageToBuffer = _VekBrenqWriteShadowRamImageToBuffer;
+    table->WriteEepromImageKeepConfig = _VekBrenqWriteShadowRamImageKeepConfig;
+    table->WriteSharedEepromImage = _VekBrenqWriteSharedShadowRamImage;
 }
 
 void FillBlankShadowRam(TABLE* table) {
-    table->UpdateEepromChecksum = nullptr;  // PENDING: _VekBrenqBlankFlashUpdateChecksum
-    // PENDING: _VekBrenqBlankFlashWriteMacAddressByIndex
+    table->UpdateEepromChecksum = _VekBrenqBlankFlashUpdateChecksum;
+    table->WriteMacAddressByIndex = _VekBrenqBlankFlashWriteMacAddressByIndex;
 }
 
 void FillNvmVerification(TABLE* table) {

@@ -8,7 +8,7 @@
 #include "vek/status.h"
 
 // All addresses of all kinds. A port's address follows its first function, should the image put
-// that on another port. Ends the caller's flash ownership.
+// that on another port.
 VEK_STATUS _VekBrenqWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
 

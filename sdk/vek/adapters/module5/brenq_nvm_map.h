@@ -16,14 +16,31 @@ constexpr uint16_t BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER = 0x4E;
 // From this structure version on an NVM is flat, and the firmware serves its immediate fields.
 constexpr uint16_t BRENQ_NVM_FIRST_FLAT_STRUCTURE = 0x4000;
 
+constexpr uint32_t BRENQ_NVM_BANK_WORDS = 0x8000;
+
+// A pointer with this bit counts sectors of 4 KB; one without it counts words.
+constexpr uint16_t BRENQ_NVM_POINTER_COUNTS_SECTORS = 0x8000;
+
+constexpr bool _VekBrenqPointsNowhere(uint16_t pointer) {
+    return (pointer | BRENQ_NVM_POINTER_COUNTS_SECTORS) == 0xFFFF;
+}
+
 // The words of an image or, without one, of the adapter.
 struct BRENQ_NVM_VIEW {
     VEK_ADAPTER_HANDLE Handle;
     const uint16_t* Image = nullptr;
     uint32_t WordCount = 0;
+    bool FromFlash = false;  // the adapter's valid bank, also when its NVM is not blank
 
     VEK_STATUS Read(uint32_t word, uint16_t* value) const;
+    // Two words that follow each other.
+    VEK_STATUS ReadPair(uint32_t word, uint16_t* first, uint16_t* second) const;
+    // The word at `link` holds the distance from there to a section.
+    VEK_STATUS FollowLink(uint32_t link, uint32_t* section) const;
 };
+
+// Returns `status`, and traces the message if that is a failure.
+VEK_STATUS _VekBrenqTraceNvmFailure(VEK_STATUS status, const char* message);
 
 // With a blank NVM the adapter's words come from the valid bank in its flash.
 VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,

@@ -19,7 +19,8 @@ VEK_STATUS _VekBrenqWriteShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* ima
                                         uint32_t word_count, uint8_t overwrite_mac,
                                         const uint16_t* current);
 
-// Copies as much of the image as `buffer` has room for; the adapter does not change.
+// Copies as much of the image as `buffer` has room for, also when the adapter's addresses could
+// not be put into it, which is then the result. The adapter does not change.
 VEK_STATUS _VekBrenqWriteShadowRamImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                                 uint32_t word_count, uint8_t overwrite_mac,
                                                 uint16_t* buffer, uint32_t buffer_word_count);

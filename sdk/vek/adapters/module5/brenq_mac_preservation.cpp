@@ -1,0 +1,277 @@
+#include "module5/brenq_mac_preservation.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "adapter.h"
+#include "flash_transfer.h"
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_mac_addresses.h"
+
+namespace {
+
+struct IMAGE {
+    VEK_ADAPTER_HANDLE Handle;
+    uint16_t* Words;
+    uint32_t WordCount;
+
+    BRENQ_NVM_VIEW View() const { return {Handle, Words, WordCount}; }
+};
+
+// ---- The functions' addresses
+
+struct KEPT_KIND {
+    uint32_t Kind;
+    const char* FailureMessage;
+};
+constexpr KEPT_KIND kSerialAddress = {BRENQ_ADDRESS_PCIE_SERIAL,
+                                      "Error: Failed to preserve PCIe Serial MAC Address.\n"};
+constexpr KEPT_KIND kFunctionAddresses[] = {
+    {BRENQ_ADDRESS_LAN, "Error: Failed to preserve LAN MAC Address.\n"},
+    {BRENQ_ADDRESS_BMC, "Error: Failed to preserve BMC MAC Address.\n"},
+    {BRENQ_ADDRESS_SAN, "Error: Failed to preserve SAN MAC Address.\n"},
+};
+
+VEK_STATUS KeepAddress(const IMAGE& image, const KEPT_KIND& kept, uint32_t index) {
+    return _VekBrenqTraceNvmFailure(
+        _VekBrenqWriteMacAddressToImageByIndex(image.Handle, kept.Kind, index, image.Words,
+                                               image.WordCount),
+        kept.FailureMessage);
+}
+
+VEK_STATUS KeepFunctionAddresses(const IMAGE& image) {
+    for (uint32_t function = 0; function < BRENQ_NVM_FUNCTIONS; ++function) {
+        for (const KEPT_KIND& kept : kFunctionAddresses) {
+            const VEK_STATUS status = KeepAddress(image, kept, function);
+            if (status != VEK_SUCCESS) return status;
+        }
+    }
+    return VEK_SUCCESS;
+}
+
+// ---- The ports' addresses
+
+struct FUNCTION {
+    BRENQ_MAC_ADDRESS LanAddress;
+    uint32_t AdapterPort;
+    uint32_t ImagePort;
+};
+using FUNCTIONS = std::array<FUNCTION, BRENQ_NVM_FUNCTIONS>;
+
+VEK_STATUS DescribeFunction(const IMAGE& image, uint32_t index, FUNCTION* function) {
+    BRENQ_ADDRESS_PLACE place = {};
+    VEK_STATUS status = _VekBrenqFindMacAddress(image.View(), BRENQ_ADDRESS_LAN, index, &place);
+    if (status == VEK_SUCCESS) {
+        status = _VekBrenqReadMacAddressAt(image.View(), place, function->LanAddress.data());
+    }
+    if (status != VEK_SUCCESS) {
+        return _VekBrenqTraceNvmFailure(status, "Error: Failed to read LAN MAC Address offset.\n");
+    }
+    status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->AdapterPort, nullptr, 0);
+    if (status != VEK_SUCCESS) {
+        return _VekBrenqTraceNvmFailure(status, "Error: Failed to read PF Port Num (EEPROM).\n");
+    }
+    status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->ImagePort, image.Words,
+                                      image.WordCount);
+    return _VekBrenqTraceNvmFailure(status, "Error: Failed to read PF Port Num (NVM image).\n");
+}
+
+struct PORT_MOVE {
+    BRENQ_MAC_ADDRESS Addresses[BRENQ_NVM_PORTS];  // by the adapter's ports
+    bool Placed[BRENQ_NVM_PORTS];                  // likewise
+    bool Taken[BRENQ_NVM_PORTS];                   // by the image's ports
+};
+
+VEK_STATUS PlaceAddress(const IMAGE& image, uint32_t port, uint32_t image_port, PORT_MOVE* move) {
+    move->Placed[port] = true;
+    move->Taken[image_port] = true;
+    return _VekBrenqTraceNvmFailure(
+        _VekBrenqWritePortMacAddress(image.Handle, move->Addresses[port].data(), image_port,
+                                     image.Words, image.WordCount),
+        "Error: Failed to write Port MAC address to image.\n");
+}
+
+// Leaves the address unplaced when the port has no function, or that has no free port in the image.
+VEK_STATUS FollowFirstFunction(const IMAGE& image, const FUNCTIONS& functions, uint32_t port,
+                               PORT_MOVE* move) {
+    const auto first = std::ranges::find(functions, port, &FUNCTION::AdapterPort);
+    if (first == functions.end() || first->ImagePort >= BRENQ_NVM_PORTS ||
+        move->Taken[first->ImagePort]) {
+        return VEK_SUCCESS;
+    }
+    // A port may share the address of its own first function, but of no other.
+    BRENQ_MAC_ADDRESS& address = move->Addresses[port];
+    if (std::ranges::find(functions, address, &FUNCTION::LanAddress) != functions.end()) {
+        address = first->LanAddress;
+    }
+    return PlaceAddress(image, port, first->ImagePort, move);
+}
+
+VEK_STATUS PlaceRemainingAddresses(const IMAGE& image, PORT_MOVE* move) {
+    uint32_t image_port = 0;
+    for (uint32_t port = 0; port < BRENQ_NVM_PORTS; ++port) {
+        if (move->Placed[port]) continue;
+        while (move->Taken[image_port]) ++image_port;  // as many are free as are unplaced
+        const VEK_STATUS status = PlaceAddress(image, port, image_port, move);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS KeepPortAddresses(const IMAGE& image) {
+    FUNCTIONS functions = {};
+    for (uint32_t index = 0; index < functions.size(); ++index) {
+        const VEK_STATUS status = DescribeFunction(image, index, &functions[index]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    PORT_MOVE move = {};
+    for (uint32_t port = 0; port < BRENQ_NVM_PORTS; ++port) {
+        VEK_STATUS status =
+            _VekBrenqTraceNvmFailure(VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
+                                                              move.Addresses[port].data(), port),
+                                     "Error: Failed to read Port MAC address.\n");
+        if (status == VEK_SUCCESS) status = FollowFirstFunction(image, functions, port, &move);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return PlaceRemainingAddresses(image, &move);
+}
+
+// ---- The addresses of the 40 Gb/s MACs
+
+constexpr uint16_t kFirstMapWith40GbAddresses = 0x2048;
+constexpr uint32_t kEntryWords = 2;
+constexpr uint32_t kEntriesWithFields = 2;
+constexpr uint32_t kFieldStepPerEntry = 0x1000;
+
+struct SECTION_40GB {
+    uint32_t TableEntry;
+    uint16_t FirstField;
+    uint32_t FieldsPerEntry;  // the end of an address fills one word only
+};
+constexpr SECTION_40GB kSections40Gb[] = {
+    {47, 0xC83E, 2},
+    {49, 0xCA3E, 1},
+    {51, 0x643E, 2},
+    {53, 0x663E, 1},
+};
+
+VEK_STATUS CopySection(const BRENQ_NVM_VIEW& adapter, const IMAGE& image, uint32_t table_entry,
+                       uint16_t* values, uint32_t room) {
+    uint32_t source = 0;
+    uint32_t source_entries = 0;
+    VEK_STATUS status = _VekBrenqFindAddressSection(adapter, table_entry, &source, &source_entries);
+    if (status != VEK_SUCCESS) return status;
+    uint32_t target = 0;
+    uint32_t target_entries = 0;
+    status = _VekBrenqFindAddressSection(image.View(), table_entry, &target, &target_entries);
+    if (status != VEK_SUCCESS) return status;
+
+    const uint32_t count = kEntryWords * std::min(source_entries, target_entries);
+    if (!RangeFits(target, count, image.WordCount)) return VEK_EEPROM_INDEX_BAD;
+    for (uint32_t i = 0; i < count; ++i) {
+        status = adapter.Read(source + i, &image.Words[target + i]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    if (values != nullptr && room >= count) std::copy_n(image.Words + target, count, values);
+    return VEK_SUCCESS;
+}
+
+// Does nothing to an image that is not flat.
+VEK_STATUS WriteSectionFields(const IMAGE& image, const SECTION_40GB& section,
+                              const uint16_t* values) {
+    for (uint32_t entry = 0; entry < kEntriesWithFields; ++entry) {
+        for (uint32_t word = 0; word < section.FieldsPerEntry; ++word) {
+            const auto field =
+                static_cast<uint16_t>(section.FirstField + kFieldStepPerEntry * entry + word);
+            const VEK_STATUS status = _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteImmediateField(
+                image.Handle, field, values[kEntryWords * entry + word], image.Words,
+                image.WordCount));
+            if (status != VEK_SUCCESS) return status;
+        }
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS KeepSections40Gb(const IMAGE& image) {
+    const auto copy = _VekBrenqHw(image.Handle)->nvm.blank ? _VekBrenqBlankFlashCopyMacAddressField
+                                                           : _VekBrenqPreserve40GbMacField;
+    VEK_STATUS result = VEK_SUCCESS;
+    for (uint32_t i = 0; i < std::size(kSections40Gb); ++i) {
+        uint16_t values[kEntriesWithFields * kEntryWords] = {};
+        VEK_STATUS status = copy(image.Handle, image.Words, image.WordCount,
+                                 kSections40Gb[i].TableEntry, values, std::size(values));
+        if (status != VEK_SUCCESS) {
+            VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: failed to preserve 40Gb MAC filed %d.\n", i);
+            return VekFirstFailure(result, status);
+        }
+        status = WriteSectionFields(image, kSections40Gb[i], values);
+        if (status != VEK_SUCCESS) {
+            VekDebugPrint(VEK_TRACE_EEPROM,
+                          "ERROR: failed to preserve 40Gb MAC filed %d in ANVM.\n", i);
+        }
+        result = VekFirstFailure(result, status);
+    }
+    return result;
+}
+
+}  // namespace
+
+VEK_STATUS _VekBrenqWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                           uint32_t word_count) {
+    const IMAGE target = {handle, image, word_count};
+    VEK_STATUS status = KeepAddress(target, kSerialAddress, 0);
+    if (status == VEK_SUCCESS) status = KeepFunctionAddresses(target);
+    if (status == VEK_SUCCESS) status = KeepPortAddresses(target);
+    if (status != VEK_SUCCESS || handle->MacType != VEK_MAC_BRENQ_DISCRETE) return status;
+    return _VekBrenqTraceNvmFailure(_VekBrenqPreserve40GbMacAddresses(handle, image, word_count),
+                                    "Error: Failed to preserve 40Gb MAC addresses.\n");
+}
+
+VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                                  uint32_t index, uint16_t* image,
+                                                  uint32_t word_count) {
+    if (kind == BRENQ_ADDRESS_PORT || image == nullptr) return VEK_INVALID_PARAMETER;
+    BRENQ_ADDRESS_PLACE place = {};
+    VEK_STATUS status = _VekBrenqFindMacAddress({handle, image, word_count}, kind, index, &place);
+    if (status != VEK_SUCCESS) return status;
+    BRENQ_MAC_ADDRESS address = {};
+    status = VekReadMacAddressByIndex(handle, kind, address.data(), index);
+    if (status != VEK_SUCCESS) return status;
+    status = _VekBrenqWriteMacAddressAt(handle, place, address.data(), image, word_count);
+    if (status != VEK_SUCCESS || kind != BRENQ_ADDRESS_PCIE_SERIAL) return status;
+    return _VekBrenqUnlessFieldIsMissing(
+        _VekBrenqWriteMacAddressToImmediateField(handle, kind, address.data(), image, word_count));
+}
+
+VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                             uint32_t word_count) {
+    uint16_t adapter_map = 0;
+    uint16_t image_map = 0;
+    uint16_t image_structure = 0;
+    VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, &adapter_map, nullptr, nullptr, 0);
+    if (status == VEK_SUCCESS) {
+        status = _VekBrenqGetNvmMapVersion(handle, &image_map, &image_structure, image, word_count);
+    }
+    if (status != VEK_SUCCESS) {
+        return _VekBrenqTraceNvmFailure(status, "ERROR: Can not retrieve NVM image Map Version.\n");
+    }
+    if (handle->MacType != VEK_MAC_BRENQ_DISCRETE ||
+        std::min(adapter_map, image_map) < kFirstMapWith40GbAddresses) {
+        VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: 40Gb MAC addresses not supported.\n");
+        return VEK_SUCCESS;
+    }
+    return KeepSections40Gb({handle, image, word_count});
+}
+
+VEK_STATUS _VekBrenqPreserve40GbMacField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                         uint32_t word_count, uint32_t table_entry,
+                                         uint16_t* values, uint32_t room) {
+    return CopySection({handle}, {handle, image, word_count}, table_entry, values, room);
+}
+
+VEK_STATUS _VekBrenqBlankFlashCopyMacAddressField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                                  uint32_t word_count, uint32_t table_entry,
+                                                  uint16_t* values, uint32_t room) {
+    return CopySection({.Handle = handle, .FromFlash = true}, {handle, image, word_count},
+                       table_entry, values, room);
+}

@@ -1,0 +1,141 @@
+#include "module5/brenq_nvm_map.h"
+
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_blank_flash.h"
+#include "module5/brenq_nvm.h"
+#include "vek/operations.h"
+#include "vek/os.h"
+
+namespace {
+
+constexpr uint16_t kErased = 0xFFFF;
+
+VEK_STATUS ReadFromValidBank(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
+    uint32_t base = 0;
+    const VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
+    if (status != VEK_SUCCESS) return status;
+    if (word >= BRENQ_NVM_BANK_WORDS) return VEK_EEPROM_INDEX_BAD;
+    return VekReadFlash16(handle, base + word * sizeof(uint16_t), value);
+}
+
+VEK_STATUS ReadVersions(const BRENQ_NVM_VIEW& nvm, uint16_t* map_version,
+                        uint16_t* structure_version) {
+    uint16_t map = 0;
+    uint16_t structure = 0;
+    if (map_version != nullptr) {
+        const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_MAP_VERSION, &map);
+        if (status != VEK_SUCCESS) return status;
+        if (map == kErased) return VEK_FLASH_INDEX_BAD;
+    }
+    if (structure_version != nullptr) {
+        const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_STRUCTURE_VERSION, &structure);
+        if (status != VEK_SUCCESS) return status;
+        *structure_version = structure == kErased ? 0 : structure;
+    }
+    if (map_version != nullptr) *map_version = map;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS FindImmediateFields(const BRENQ_NVM_VIEW& nvm, uint32_t* module) {
+    uint16_t pointer = 0;
+    const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER, &pointer);
+    if (status != VEK_SUCCESS) return status;
+    if (_VekBrenqPointsNowhere(pointer)) {
+        return _VekBrenqTraceNvmFailure(VEK_NOT_SUPPORTED_IN_MODE,
+                                        "ERROR: Invalid Immediate Field module pointer\n");
+    }
+    *module = pointer < BRENQ_NVM_POINTER_COUNTS_SECTORS
+                  ? pointer
+                  : (pointer - BRENQ_NVM_POINTER_COUNTS_SECTORS) * BRENQ_NVM_SECTOR_WORDS;
+    return VEK_SUCCESS;
+}
+
+// The module is a length word, then pairs of ID and value.
+VEK_STATUS FindFieldValue(const BRENQ_NVM_VIEW& nvm, uint32_t module, uint16_t field,
+                          uint32_t* value_word) {
+    uint16_t length = 0;
+    VEK_STATUS status = nvm.Read(module, &length);
+    if (status != VEK_SUCCESS) return status;
+    for (uint32_t pair = module + 1; pair < module + length; pair += 2) {
+        uint16_t id = 0;
+        status = nvm.Read(pair, &id);
+        if (status != VEK_SUCCESS) return status;
+        if (id != field) continue;
+        *value_word = pair + 1;
+        return VEK_SUCCESS;
+    }
+    VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: Did not found requested Immediate Field ID (0x%X)\n",
+                  field);
+    return VEK_NOT_SUPPORTED_IN_MODE;
+}
+
+}  // namespace
+
+VEK_STATUS BRENQ_NVM_VIEW::Read(uint32_t word, uint16_t* value) const {
+    if (FromFlash) return ReadFromValidBank(Handle, word, value);
+    return _VekBrenqReadImageOrNvmWord(Handle, word, value, Image, WordCount);
+}
+
+VEK_STATUS BRENQ_NVM_VIEW::ReadPair(uint32_t word, uint16_t* first, uint16_t* second) const {
+    const VEK_STATUS status = Read(word, first);
+    return status != VEK_SUCCESS ? status : Read(word + 1, second);
+}
+
+VEK_STATUS BRENQ_NVM_VIEW::FollowLink(uint32_t link, uint32_t* section) const {
+    uint16_t distance = 0;
+    const VEK_STATUS status = Read(link, &distance);
+    if (status == VEK_SUCCESS) *section = link + distance;
+    return status;
+}
+
+VEK_STATUS _VekBrenqTraceNvmFailure(VEK_STATUS status, const char* message) {
+    if (status != VEK_SUCCESS) VekDebugPrint(VEK_TRACE_EEPROM, "%s", message);
+    return status;
+}
+
+VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
+                                       const uint16_t* image, uint32_t word_count) {
+    if (image == nullptr) {
+        return _VekBrenqHw(handle)->nvm.blank ? ReadFromValidBank(handle, word, value)
+                                              : VekReadEeprom16(handle, word, value);
+    }
+    if (word >= word_count) return VEK_EEPROM_INDEX_BAD;
+    *value = image[word];
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekBrenqWriteImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
+                                        uint16_t* image, uint32_t word_count) {
+    if (image == nullptr) return VekWriteEeprom16(handle, word, value);
+    if (word >= word_count) return VEK_EEPROM_INDEX_BAD;
+    image[word] = value;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekBrenqGetNvmMapVersion(VEK_ADAPTER_HANDLE handle, uint16_t* map_version,
+                                     uint16_t* structure_version, const uint16_t* image,
+                                     uint32_t word_count) {
+    if (map_version == nullptr && structure_version == nullptr) {
+        VekDebugPrint(VEK_TRACE_EEPROM, "ERROR %s: invalid input parameter\n", __func__);
+        return VEK_INVALID_PARAMETER;
+    }
+    return _VekBrenqTraceNvmFailure(
+        ReadVersions({handle, image, word_count}, map_version, structure_version),
+        "ERROR: Failed to read recognize NVM map version\n");
+}
+
+VEK_STATUS _VekBrenqWriteImmediateField(VEK_ADAPTER_HANDLE handle, uint16_t field, uint16_t value,
+                                        uint16_t* image, uint32_t word_count) {
+    uint16_t structure = 0;
+    VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, nullptr, &structure, image, word_count);
+    if (status != VEK_SUCCESS || structure < BRENQ_NVM_FIRST_FLAT_STRUCTURE) return status;
+
+    const BRENQ_NVM_VIEW nvm = {handle, image, word_count};
+    uint32_t module = 0;
+    status = FindImmediateFields(nvm, &module);
+    if (status != VEK_SUCCESS) return status;
+    uint32_t word = 0;
+    status = FindFieldValue(nvm, module, field, &word);
+    if (status != VEK_SUCCESS) return status;
+    return _VekBrenqWriteImageOrNvmWord(handle, word, value, image, word_count);
+}

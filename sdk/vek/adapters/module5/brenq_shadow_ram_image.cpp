@@ -1,0 +1,362 @@
+#include "module5/brenq_shadow_ram_image.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "adapter.h"
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_admin_operations.h"
+#include "module5/brenq_base_driver.h"
+#include "module5/brenq_base_driver_flash.h"
+#include "module5/brenq_feature_config.h"
+#include "module5/brenq_flash.h"
+#include "module5/brenq_flash_modules.h"
+#include "module5/brenq_mac_preservation.h"
+#include "module5/brenq_nvm.h"
+#include "module5/brenq_nvm_map.h"
+#include "module5/brenq_protected_blocks.h"
+#include "module5/brenq_shadow_ram.h"
+#include "vek/base_driver.h"
+
+namespace {
+
+constexpr uint32_t kWordBytes = sizeof(uint16_t);
+
+constexpr uint32_t kPointerOfDiscreteOnly = 0x03;
+constexpr uint32_t kKeptPointerWords[] = {0x03, 0x04, 0x05, 0x09, 0x0B,
+                                          0x0C, 0x0E, 0x0F, 0x40, 0x46};
+
+// Places in the function table.
+constexpr uint32_t kOemTechnologyWord = 4;
+constexpr uint32_t kPfAllocationLink = 5;
+
+struct IMAGE {
+    VEK_ADAPTER_HANDLE Handle;
+    uint16_t* Words;
+    uint32_t WordCount;
+    const uint16_t* Current;  // may be null
+
+    bool IsUnchanged(uint32_t word) const { return Current && Current[word] == Words[word]; }
+};
+
+// Runs `work` with a span of `count` zeroed objects, which may be none.
+template <typename T, typename Work>
+VEK_STATUS WithMemory(uint32_t count, Work work) {
+    T* memory = VekAllocate<T>(std::max(count, 1u));
+    if (memory == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    const VEK_STATUS status = work(std::span(memory, count));
+    VekFreeMemory(memory);
+    return status;
+}
+
+VEK_STATUS RequireShadowRam(VEK_ADAPTER_HANDLE handle, const char* caller) {
+    if ((handle->InitFlags & VEK_INIT_SHADOW_RAM) != 0) return VEK_SUCCESS;
+    VekDebugPrint(VEK_TRACE_EEPROM,
+                  "%s: Access to the Shadow RAM (aka EEPROM) was not initialized. Use the proper "
+                  "init level.\n",
+                  caller);
+    return VEK_RESOURCE_UNAVAILABLE;
+}
+
+VEK_STATUS KeepMacAddresses(const IMAGE& image, const char* caller) {
+    const VEK_STATUS status =
+        _VekBrenqWriteMacAddressToImage(image.Handle, image.Words, image.WordCount);
+    if (status != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_EEPROM, "%s: Can not update image to write", caller);
+    }
+    return status;
+}
+
+VEK_STATUS CutToShadowRam(IMAGE* image) {
+    uint32_t size = 0;
+    const VEK_STATUS status = VekGetEepromSize(image->Handle, &size);
+    image->WordCount = std::min(image->WordCount, size);
+    return status;
+}
+
+// ---- Writing through the firmware
+
+VEK_STATUS WriteWordByWord(const IMAGE& image, uint32_t first, uint32_t count) {
+    for (uint32_t word = first; word < first + count; ++word) {
+        if (image.IsUnchanged(word)) continue;
+        const VEK_STATUS status = _VekBrenqWriteShadowRam16(image.Handle, word, image.Words[word]);
+        if (status != VEK_SUCCESS && status != VEK_READ_ONLY_WORD) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+// The firmware refuses a whole chunk for one read-only word in it. After a failed wait ownership
+// stays held, for the checksum update.
+VEK_STATUS WriteChunk(const IMAGE& image, uint32_t first, std::span<uint16_t> chunk) {
+    const VEK_ADAPTER_HANDLE handle = image.Handle;
+    std::copy_n(image.Words + first, chunk.size(), chunk.begin());
+    if (VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
+        return VEK_FLASH_WRITE_FAILED;
+    }
+    const uint32_t offset = first * kWordBytes;
+    const auto length = static_cast<uint16_t>(chunk.size_bytes());
+    bool accepted = false;
+    // With a blank NVM or direct register access ownership comes without the tools queue.
+    const VEK_STATUS status = _VekBrenqWithToolsAdminQ(handle, [&] {
+        accepted = brenq_aq_update_nvm(_VekBrenqHw(handle), BRENQ_NVM_MODULE_SHADOW_RAM, offset,
+                                       length, chunk.data(), false) == BRENQ_SUCCESS;
+        if (!accepted) return VEK_ADMINQ_COMMAND_FAILED;
+        return _VekBrenqWaitForNvmUpdateCompletion(handle, BRENQ_NVM_MODULE_SHADOW_RAM, offset,
+                                                   length);
+    });
+    if (accepted && status != VEK_SUCCESS) return status;
+    (void)VekReleaseFlashOwnership(handle);
+    return accepted ? VEK_SUCCESS : WriteWordByWord(image, first, chunk.size());
+}
+
+VEK_STATUS WriteChunks(const IMAGE& image, std::span<uint16_t> buffer) {
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t first = 0; first < image.WordCount && status == VEK_SUCCESS;
+         first += buffer.size()) {
+        const uint32_t count = LengthBelow(first, buffer.size(), image.WordCount);
+        status = WriteChunk(image, first, buffer.first(count));
+    }
+    return VekFirstFailure(status, VekUpdateEepromChecksum(image.Handle));
+}
+
+// ---- Protected blocks
+
+using BLOCKS = std::span<brenq_protected_block>;
+
+VEK_STATUS BlockStatus(brenq_status result, const char* message_of_failure) {
+    return _VekBrenqTraceNvmFailure(result == BRENQ_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_READ_FAILED,
+                                    message_of_failure);
+}
+
+// Runs `work` with the list of the blocks of `words`, which is null for the adapter.
+template <typename Work>
+VEK_STATUS WithBlocksOf(const IMAGE& image, const uint16_t* words, uint32_t kinds,
+                        const char* message_of_failure, Work work) {
+    brenq_hw* hw = _VekBrenqHw(image.Handle);
+    uint16_t count = 0;
+    const auto list = [&](brenq_protected_block* blocks) {
+        return brenq_get_protected_blocks(hw, blocks, &count, kinds, words, image.WordCount);
+    };
+    if (list(nullptr) != BRENQ_SUCCESS || count == 0) return VEK_NOT_IMPLEMENTED;
+    return WithMemory<brenq_protected_block>(count, [&](BLOCKS blocks) {
+        const VEK_STATUS status = BlockStatus(list(blocks.data()), message_of_failure);
+        return status != VEK_SUCCESS ? status : work(blocks);
+    });
+}
+
+VEK_STATUS CompareLayouts(BLOCKS new_blocks, BLOCKS current_blocks) {
+    if (new_blocks.size() != current_blocks.size()) {
+        return _VekBrenqTraceNvmFailure(VEK_EEPROM_MERGE_FAILED,
+                                        "Cannot merge config data with new EEPROM image!\n");
+    }
+    for (uint32_t i = 0; i < new_blocks.size(); ++i) {
+        if (new_blocks[i].size == current_blocks[i].size) continue;
+        VekDebugPrint(VEK_TRACE_EEPROM, "Block size mismatch at block %d!\n", i);
+        return VEK_EEPROM_MERGE_FAILED;
+    }
+    return VEK_SUCCESS;
+}
+
+// The buffers stay with `current_blocks`, also after a failure. Both lists may be one.
+VEK_STATUS CarryBlocksOver(const IMAGE& image, BLOCKS new_blocks, BLOCKS current_blocks) {
+    VEK_STATUS status = CompareLayouts(new_blocks, current_blocks);
+    if (status != VEK_SUCCESS) return status;
+    for (size_t i = 0; i < current_blocks.size(); ++i) {
+        current_blocks[i].data = VekAllocate<uint16_t>(std::max(current_blocks[i].size, 1u));
+        if (current_blocks[i].data == nullptr) return VEK_NOT_ENOUGH_SPACE;
+        new_blocks[i].data = current_blocks[i].data;
+    }
+    brenq_hw* hw = _VekBrenqHw(image.Handle);
+    const auto count = static_cast<uint16_t>(current_blocks.size());
+    status = BlockStatus(brenq_read_protected_blocks(hw, current_blocks.data(), count,
+                                                     image.Current, image.WordCount),
+                         "Error: Cannot read current EEPROM blocks content!\n");
+    if (status != VEK_SUCCESS) return status;
+    return BlockStatus(
+        brenq_write_protected_blocks(hw, new_blocks.data(), count, image.Words, image.WordCount),
+        "Error: Cannot write current EEPROM blocks content!\n");
+}
+
+VEK_STATUS MergeBlocksOfKinds(const IMAGE& image, uint32_t kinds) {
+    const auto merge_into = [&](BLOCKS new_blocks) {
+        const auto carry_over = [&](BLOCKS current_blocks) {
+            const VEK_STATUS status = CarryBlocksOver(image, new_blocks, current_blocks);
+            for (const brenq_protected_block& block : current_blocks) VekFreeMemory(block.data);
+            return status;
+        };
+        return WithBlocksOf(image, image.Current, kinds,
+                            "Error: Cannot read current EEPROM blocks!\n", carry_over);
+    };
+    return WithBlocksOf(image, image.Words, kinds, "Error: Cannot read new EEPROM blocks!\n",
+                        merge_into);
+}
+
+VEK_STATUS MergeBlocks(const IMAGE& image, uint32_t kinds, BLOCKS given) {
+    const auto merge = [&] {
+        return given.data() != nullptr ? CarryBlocksOver(image, given, given)
+                                       : MergeBlocksOfKinds(image, kinds);
+    };
+    // With a blank NVM or direct register access ownership comes without the tools queue.
+    if ((_VekBrenqHw(image.Handle)->flags & BRENQ_FLAG_NVM_READ_BY_COMMAND) == 0) return merge();
+    return _VekBrenqWithToolsAdminQ(image.Handle, merge);
+}
+
+// ---- The allocation of functions, and the features
+
+struct PF_ALLOCATION {
+    uint32_t OemWord;
+    uint32_t Start;  // behind its length word
+    uint16_t Length;
+};
+
+VEK_STATUS FindPfAllocation(const BRENQ_NVM_VIEW& nvm, PF_ALLOCATION* allocation) {
+    uint16_t table = 0;
+    VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER, &table);
+    if (status != VEK_SUCCESS) return status;
+    uint32_t section = 0;
+    status = nvm.FollowLink(table + kPfAllocationLink, &section);
+    if (status != VEK_SUCCESS) return status;
+    allocation->OemWord = table + kOemTechnologyWord;
+    allocation->Start = section + 1;
+    return nvm.Read(section, &allocation->Length);
+}
+
+using FEATURES = std::span<BRENQ_FEATURE_ITEM>;
+
+void CopyFeatureValues(FEATURES from, FEATURES to) {
+    for (const BRENQ_FEATURE_ITEM& source : from) {
+        const auto target = std::ranges::find_if(to, [&](const BRENQ_FEATURE_ITEM& item) {
+            return std::ranges::equal(item.Id, source.Id);
+        });
+        if (target != to.end()) *target = source;
+    }
+}
+
+VEK_STATUS PutFeaturesIntoImage(const IMAGE& image, FEATURES of_device) {
+    uint32_t count = 0;
+    const auto read = [&](BRENQ_FEATURE_ITEM* items) {
+        return _VekBrenqReadImageFeatureConfiguration(image.Handle, image.Words, image.WordCount,
+                                                      items, &count);
+    };
+    const VEK_STATUS counted = _VekBrenqTraceNvmFailure(
+        read(nullptr), "No preservation of Feature Configuration in image.\n");
+    if (counted != VEK_SUCCESS) return counted;
+    return WithMemory<BRENQ_FEATURE_ITEM>(count, [&](FEATURES of_image) {
+        const VEK_STATUS status = _VekBrenqTraceNvmFailure(
+            read(of_image.data()), "Error: Cannot read ANVM Feature Configuration from image.\n");
+        if (status != VEK_SUCCESS) return status;
+        CopyFeatureValues(of_device, of_image);
+        return _VekBrenqTraceNvmFailure(
+            _VekBrenqWriteImageFeatureConfiguration(image.Handle, image.Words, image.WordCount,
+                                                    of_image.data(), count),
+            "Error: Feature Configuration preservation failed.\n");
+    });
+}
+
+}  // namespace
+
+VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                              uint32_t word_count, uint8_t overwrite_mac,
+                                              uint8_t overwrite_pointers, const uint16_t* current) {
+    VekTraceEntry();
+    const char* const name = __func__;
+    return WithMemory<uint16_t>(BRENQ_NVM_SECTOR_WORDS, [&](std::span<uint16_t> buffer) {
+        IMAGE target = {handle, image, word_count, current};
+        VEK_STATUS status = RequireShadowRam(handle, name);
+        if (status == VEK_SUCCESS && !overwrite_mac) status = KeepMacAddresses(target, name);
+        if (status == VEK_SUCCESS && !overwrite_pointers) {
+            status = _VekBrenqWritePointersToImage(handle, image, word_count);
+        }
+        if (status == VEK_SUCCESS) status = CutToShadowRam(&target);
+        return status != VEK_SUCCESS ? status : WriteChunks(target, buffer);
+    });
+}
+
+VEK_STATUS _VekBrenqWriteShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                        uint32_t word_count, uint8_t overwrite_mac,
+                                        const uint16_t* current) {
+    return VekWriteSharedEepromImage(handle, image, word_count, overwrite_mac, false, current);
+}
+
+VEK_STATUS _VekBrenqWriteShadowRamImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                                uint32_t word_count, uint8_t overwrite_mac,
+                                                uint16_t* buffer, uint32_t buffer_word_count) {
+    VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_EEPROM);
+    if (image == nullptr || buffer == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    const VEK_STATUS status =
+        overwrite_mac ? VEK_SUCCESS : _VekBrenqWriteMacAddressToImage(handle, image, word_count);
+    std::memmove(buffer, image, std::min(word_count, buffer_word_count) * sizeof *image);
+    return status;
+}
+
+VEK_STATUS _VekBrenqWriteShadowRamImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                                  uint32_t word_count, uint8_t write,
+                                                  const uint16_t* current, uint32_t block_kinds,
+                                                  void* blocks, uint32_t block_count) {
+    VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_EEPROM);
+    const BLOCKS given(static_cast<brenq_protected_block*>(blocks), blocks ? block_count : 0);
+    for (brenq_protected_block& block : given) block.data = nullptr;
+    if (given.size() > UINT16_MAX) return VEK_INVALID_PARAMETER;
+
+    VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
+    if (status != VEK_SUCCESS) return status;
+    status = MergeBlocks({handle, image, word_count, current}, block_kinds, given);
+    (void)VekReleaseFlashOwnership(handle);
+    if (status != VEK_SUCCESS || write != 1) return status;
+    return VekWriteSharedEepromImage(handle, image, word_count, false, true, current);
+}
+
+VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                         uint32_t word_count) {
+    for (const uint32_t word : kKeptPointerWords) {
+        if (word >= word_count) break;
+        if (word == kPointerOfDiscreteOnly && handle->MacType != VEK_MAC_BRENQ_DISCRETE) continue;
+        const VEK_STATUS status = VekReadEeprom16(handle, word, &image[word]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekBrenqPreservePfAllocation(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                         uint32_t word_count) {
+    if (_VekBrenqHw(handle)->nvm.blank) {
+        return _VekBrenqTraceNvmFailure(
+            VEK_NOT_ENABLED,
+            "Error: MFP configuration preservation not supported in Flash Blank mode.\n");
+    }
+    VekDebugPrint(VEK_TRACE_EEPROM, "Preserving PF Allocation and OEM Technology fields.\n");
+    PF_ALLOCATION own = {};
+    PF_ALLOCATION target = {};
+    VEK_STATUS status = FindPfAllocation({handle}, &own);
+    if (status == VEK_SUCCESS) status = FindPfAllocation({handle, image, word_count}, &target);
+    // The image has the OEM word, for it has the link behind it.
+    if (status == VEK_SUCCESS)
+        status = VekReadEeprom16(handle, own.OemWord, &image[target.OemWord]);
+    if (status != VEK_SUCCESS) return status;
+
+    if (own.Length != target.Length) {
+        VekDebugPrint(VEK_TRACE_EEPROM, "Error: Can not preserve PF allocations, size mismatch.\n");
+        return VEK_SUCCESS;
+    }
+    if (!RangeFits(target.Start, target.Length, word_count)) return VEK_EEPROM_INDEX_BAD;
+    if (own.Length == 0) return VEK_SUCCESS;
+    return VekReadEepromBuffer16(handle, own.Start, own.Length, image + target.Start);
+}
+
+VEK_STATUS _VekBrenqPreserveFeatureConfiguration(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                                 uint32_t word_count) {
+    if (image == nullptr) return VEK_INVALID_PARAMETER;
+    uint32_t count = 0;
+    const VEK_STATUS counted =
+        _VekBrenqTraceNvmFailure(_VekBrenqReadDeviceFeatureConfiguration(handle, nullptr, &count),
+                                 "No preservation of Feature Configuration on device.\n");
+    if (counted != VEK_SUCCESS) return counted;
+    return WithMemory<BRENQ_FEATURE_ITEM>(count, [&](FEATURES of_device) {
+        const VEK_STATUS status = _VekBrenqTraceNvmFailure(
+            _VekBrenqReadDeviceFeatureConfiguration(handle, of_device.data(), &count),
+            "Error: Cannot read ANVM Feature Configuration from device.\n");
+        if (status != VEK_SUCCESS) return status;
+        return PutFeaturesIntoImage({handle, image, word_count, nullptr}, of_device.first(count));
+    });
+}

@@ -1,6 +1,7 @@
 // The utility as a user starts it: a process of its own on a computer on disk.
 #include <benchmark/benchmark.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -9,6 +10,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// Not system(), which ends in the simulated computer.
+bool Succeeds(const std::string& command) {
+    FILE* shell = popen(command.c_str(), "w");
+    return shell != nullptr && pclose(shell) == 0;
+}
+
 // Runs the two command lines in turn.
 void Utility(benchmark::State& state, const char* even, const char* odd) {
     std::string folder = fs::temp_directory_path() / "zmu-benchmark-XXXXXX";
@@ -16,7 +23,7 @@ void Utility(benchmark::State& state, const char* even, const char* odd) {
     setenv("ZMU_MACHINE", folder.c_str(), 1);
     setenv("ZMU", (fs::read_symlink("/proc/self/exe").parent_path() / "zmu").c_str(), 1);
     const auto run = [](const char* words) {
-        return system((std::string("exec \"$ZMU\" >/dev/null ") + words).c_str()) == 0;
+        return Succeeds(std::string("exec \"$ZMU\" >/dev/null ") + words);
     };
     bool succeeded = run("/DEVICES");  // creates the images
     uint32_t round = 0;
@@ -40,8 +47,8 @@ BENCHMARK_CAPTURE(Utility, Set, "/SET=4x10 /NIC=1", "/SET=2x40 /NIC=1")->Apply(I
 // Below 250 ms. benchmarks/run says where the checkout is.
 void RunScriptHelp(benchmark::State& state) {
     for (auto _ : state) {
-        if (system("folder=$(mktemp -d) && ZMU_MACHINE=$folder \"$ZMU_CHECKOUT/run\" /HELP "
-                   ">/dev/null && rm -r $folder") != 0) {
+        if (!Succeeds("folder=$(mktemp -d) && ZMU_MACHINE=$folder \"$ZMU_CHECKOUT/run\" /HELP "
+                      ">/dev/null && rm -r $folder")) {
             return state.SkipWithError("./run failed");
         }
     }

@@ -14,26 +14,30 @@ quietly() {
     exit 125
 }
 
+install_packages() {
+    local as_root=()
+    [ "$(id -u)" -eq 0 ] || as_root=(sudo)
+    quietly "${as_root[@]}" apt-get update
+    quietly "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y "$@"
+}
+
+# For the build folder $1. ccache is tried for a new folder only, and the build can do without it.
 install_missing_packages() {
-    local missing=() as_root=()
+    local missing=()
     hash g++ 2>/dev/null || missing+=(g++)
     hash cmake 2>/dev/null || missing+=(cmake)
     hash ninja 2>/dev/null || missing+=(ninja-build)
-    hash ccache 2>/dev/null || missing+=(ccache)
     [ -e /usr/include/gtest/gtest.h ] || missing+=(libgtest-dev)
     [ -e /usr/include/benchmark/benchmark.h ] || missing+=(libbenchmark-dev)
-    [ ${#missing[@]} -eq 0 ] && return
-
-    [ "$(id -u)" -eq 0 ] || as_root=(sudo)
-    quietly "${as_root[@]}" apt-get update
-    quietly "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y "${missing[@]}"
+    [ ${#missing[@]} -eq 0 ] || install_packages "${missing[@]}"
+    [ -e "$1" ] || hash ccache 2>/dev/null || (install_packages ccache) 2>/dev/null
 }
 
 # build PRESET TARGET...: leaves the programs in $bin. Two callers of one folder take turns.
 build() {
     local preset=$1 folder=$builds/$1
     shift
-    install_missing_packages
+    install_missing_packages "$folder"
     quietly mkdir -p "$folder"
     {
         flock 9

@@ -5,12 +5,13 @@
 
 #include "inventory.h"
 #include "metadata.h"
+#include "vek/flash.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 
 namespace {
 
-constexpr uint8_t kForWriting = 1;
+constexpr uint32_t kPauseBeforeWritingMs = 100;
 
 struct SELECTION {
     TULM_ADAPTER_LIST* List = nullptr;
@@ -46,7 +47,7 @@ const ZMU_LINK_MODE_OPTION* FindOption(const ZMU_ADAPTER_STRUCTURE* record, cons
 
 // With the flash owned for writing.
 ZMU_STATUS WriteSelection(VEK_ADAPTER_HANDLE handle, uint16_t code) {
-    VekDelayMilliseconds(100);
+    VekDelayMilliseconds(kPauseBeforeWritingMs);
     VekDebugPrint(VEK_TRACE_FRONT_END, "Write the new feature configuration to Shadow RAM.\n");
     VEK_NVM_FEATURE_CONFIG config = {ZMU_LINK_MODE_FEATURE, 0, code};
     const VEK_STATUS status = VekWriteNvmFeatureConfig(handle, &config, sizeof config, 1);
@@ -61,7 +62,8 @@ ZMU_STATUS WriteSelection(VEK_ADAPTER_HANDLE handle, uint16_t code) {
 
 ZMU_STATUS ChangeLinkMode(VEK_ADAPTER_HANDLE handle, const ZMU_ADAPTER_STRUCTURE* record,
                           const char* name, uint16_t code) {
-    if (ZmuFailed("VekAcquireFlashOwnership", VekAcquireFlashOwnership(handle, kForWriting))) {
+    if (ZmuFailed("VekAcquireFlashOwnership",
+                  VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE))) {
         return ZMU_CANNOT_ACCESS_DEVICE;
     }
     printf("\nChanging the configuration...\n");

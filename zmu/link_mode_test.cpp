@@ -4,8 +4,12 @@
 
 #include <algorithm>
 
+#include "adapter.h"
 #include "computer_fixture.h"
+#include "inventory.h"
 #include "machine/brenq/brenq_model.h"
+#include "metadata.h"
+#include "program.h"
 #include "program_fixture.h"
 
 namespace {
@@ -159,6 +163,21 @@ TEST(SetLinkMode, AFirstWordDoesNotHideARefusedMode) {
     record.Options = &option;
     record.OptionCount = 1;
     EXPECT_EQ(ZmuDeviceSetLinkMode(nullptr, nullptr, &record, "dual"), ZMU_MODE_NOT_SUPPORTED);
+}
+
+TEST(SetLinkMode, AnAdapterThatCannotWriteConfigurationsAsksForANewerDriver) {
+    const COMPUTER computer(kTwoAdapters);
+    ZmuInit();
+    TULM_ADAPTER_LIST* list = nullptr;
+    TULM_ADAPTER_NODE* entry = nullptr;
+    ZMU_ADAPTER_STRUCTURE record;
+    ASSERT_EQ(ZmuSelectDevice(0, &list, &entry, &record), ZMU_SUCCESS);
+    EXPECT_EQ(ZmuParseAnvm(entry, &record), ZMU_SUCCESS);
+    TulmGetAdapterHandle(entry)->Table.WriteNvmFeatureConfig = nullptr;
+    EXPECT_EQ(ZmuGetExitCode(ZmuDeviceSetLinkMode(entry, list, &record, "4x10")), 9);
+    EXPECT_EQ(BrenqModelNvmAccess(First()), 0u);
+    ZmuReleaseDevice(&list, entry, &record);
+    ZmuExit();
 }
 
 // A word read hangs from the moment of the configuration write on, so that no checksum comes about.

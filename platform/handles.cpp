@@ -5,6 +5,7 @@
 
 #include "machine/clock.h"
 #include "machine/events.h"
+#include "platform/mutexes.h"
 #include "platform/tokens.h"
 
 namespace {
@@ -73,7 +74,7 @@ BOOL CloseHandle(HANDLE handle) {
     if (handle == GetCurrentProcess() || handle == GetCurrentThread()) return TRUE;
     const DWORD earlier_error = GetLastError();
     if (!PlatformClose<PLATFORM_DEVICE>(handle) && !PlatformClose<MACHINE_THREAD>(handle) &&
-        !PlatformClose<PLATFORM_TOKEN>(handle)) {
+        !PlatformClose<PLATFORM_TOKEN>(handle) && !PlatformClose<PLATFORM_MUTEX>(handle)) {
         return FALSE;
     }
     SetLastError(earlier_error);

@@ -6,6 +6,7 @@
 #include "machine/clock.h"
 #include "machine/machine.h"
 #include "platform/handles.h"
+#include "platform/mutexes.h"
 
 namespace {
 
@@ -59,6 +60,9 @@ BOOL TerminateThread(HANDLE handle, DWORD exit_code) {
 
 DWORD WaitForSingleObject(HANDLE handle, DWORD milliseconds) {
     if (PlatformRefuses(__func__)) return WAIT_FAILED;
+    if (const auto mutex = PlatformObject<PLATFORM_MUTEX>(handle)) {
+        return PlatformWaitForMutex(*mutex, milliseconds);
+    }
     const auto thread = PlatformObject<MACHINE_THREAD>(handle);
     if (!thread) return WAIT_FAILED;
     return MachineWaitForThread(*thread, Microseconds(milliseconds)) ? WAIT_OBJECT_0 : WAIT_TIMEOUT;

@@ -83,6 +83,7 @@ constexpr LONG ERROR_INSUFFICIENT_BUFFER = 122;
 constexpr LONG ERROR_ENVVAR_NOT_FOUND = 203;
 constexpr LONG ERROR_MORE_DATA = 234;
 constexpr LONG ERROR_NO_MORE_ITEMS = 259;
+constexpr LONG ERROR_NOT_OWNER = 288;
 constexpr LONG ERROR_NO_TOKEN = 1008;
 constexpr LONG ERROR_SERVICE_ALREADY_RUNNING = 1056;
 constexpr LONG ERROR_SERVICE_DOES_NOT_EXIST = 1060;
@@ -298,7 +299,10 @@ HANDLE CreateThread(SECURITY_ATTRIBUTES* security, SIZE_T stack_size,
 BOOL GetExitCodeThread(HANDLE thread, LPDWORD exit_code);
 // The thread goes no further than its next delay.
 BOOL TerminateThread(HANDLE thread, DWORD exit_code);
-DWORD WaitForSingleObject(HANDLE thread, DWORD milliseconds);
+// Named ones only, not owned at first. They keep other processes out, not other threads.
+HANDLE CreateMutexA(SECURITY_ATTRIBUTES* security, BOOL owned, LPCSTR name);
+BOOL ReleaseMutex(HANDLE mutex);
+DWORD WaitForSingleObject(HANDLE thread_or_mutex, DWORD milliseconds);
 void Sleep(DWORD milliseconds);
 BOOL QueryPerformanceCounter(LARGE_INTEGER* count);
 BOOL QueryPerformanceFrequency(LARGE_INTEGER* frequency);  // 10 MHz

@@ -122,6 +122,38 @@ bool StartDriverService(SC_HANDLE manager, const char* path) {
     return true;
 }
 
+VEK_STATUS OpenChannel() {
+    InstallAndStartService();
+    channel = CreateFileA("\\\\.\\VEK", 0, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
+                          FILE_ATTRIBUTE_READONLY, nullptr);
+    return channel == INVALID_HANDLE_VALUE ? VEK_DRIVER_CONNECTION_FAILED : VEK_SUCCESS;
+}
+
+VEK_STATUS CloseChannel() {
+    // Without a channel nobody can tell us who else uses the driver.
+    if (channel == INVALID_HANDLE_VALUE) {
+        if (service_is_ours) VekStopAndDeleteService();
+        return VEK_SUCCESS;
+    }
+    if (VekGetDriverUseCount() > 1 || !CloseHandle(channel)) return VEK_INVALID_DRIVER_HANDLE;
+    VekStopAndDeleteService();
+    channel = INVALID_HANDLE_VALUE;
+    return VEK_SUCCESS;
+}
+
+// Processes take turns, or the last user would remove a service that the next one has just found
+// running and not yet opened. Whoever gets no turn goes on without it.
+VEK_STATUS InTurn(VEK_STATUS (*work)()) {
+    constexpr DWORD kPatienceMilliseconds = 5000;
+    HANDLE mutex = CreateMutexA(nullptr, FALSE, "Global\\VekService");
+    if (mutex == nullptr) return work();
+    WaitForSingleObject(mutex, kPatienceMilliseconds);
+    const VEK_STATUS status = work();
+    ReleaseMutex(mutex);  // refused when the wait was in vain
+    CloseHandle(mutex);
+    return status;
+}
+
 }  // namespace
 
 void _VekSendToDriver(uint32_t code, void* envelope, uint32_t length) {
@@ -212,21 +244,7 @@ void VekStopAndDeleteService() {
 
 VEK_STATUS VekOpenDriver() {
     service_is_ours = false;
-    if (!VekIsUserAdministrator()) return VEK_ACCESS_DENIED;
-    InstallAndStartService();
-    channel = CreateFileA("\\\\.\\VEK", 0, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
-                          FILE_ATTRIBUTE_READONLY, nullptr);
-    return channel == INVALID_HANDLE_VALUE ? VEK_DRIVER_CONNECTION_FAILED : VEK_SUCCESS;
+    return VekIsUserAdministrator() ? InTurn(OpenChannel) : VEK_ACCESS_DENIED;
 }
 
-VEK_STATUS VekCloseDriver() {
-    // Without a channel nobody can tell us who else uses the driver.
-    if (channel == INVALID_HANDLE_VALUE) {
-        if (service_is_ours) VekStopAndDeleteService();
-        return VEK_SUCCESS;
-    }
-    if (VekGetDriverUseCount() > 1 || !CloseHandle(channel)) return VEK_INVALID_DRIVER_HANDLE;
-    VekStopAndDeleteService();
-    channel = INVALID_HANDLE_VALUE;
-    return VEK_SUCCESS;
-}
+VEK_STATUS VekCloseDriver() { return InTurn(CloseChannel); }

@@ -33,6 +33,15 @@ TEST(DriverService, ASecondProcessSharesTheRunningDriver) {
     EXPECT_FALSE(MachineService().Exists);
 }
 
+TEST(DriverService, AProcessThatHangsInItsTurnHoldsOthersUpOnlyForAWhile) {
+    MachineStart("");
+    MachineOtherProcessHoldsMark("mutex-Global\\VekService", true);
+    EXPECT_EQ(VekInitializeOsLayer(), VEK_SUCCESS);
+    EXPECT_EQ(MachineTime() / 1'000'000, 5u);
+    EXPECT_EQ(VekCloseDriver(), VEK_SUCCESS);
+    EXPECT_FALSE(MachineService().Exists);
+}
+
 TEST(DriverService, AChannelThatNeverOpenedRemovesOnlyItsOwnService) {
     for (const bool shared : {false, true}) {
         MachineStart("");

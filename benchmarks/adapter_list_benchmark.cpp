@@ -1,5 +1,6 @@
-// Building the adapter list of a computer full of adapters. Its 256 records take 9 MB, and most of
-// the time goes into fetching those pages; MALLOC_TRIM_THRESHOLD_=100000000 shows the rest.
+// Building the adapter list of a computer full of adapters. Its 256 records take 9 MB. The first
+// list of a process also waits for the system to supply those pages, which in a virtual machine
+// takes several times the limit; --benchmark_min_time=0.00001 shows that one alone.
 #include <benchmark/benchmark.h>
 
 #include "computer_fixture.h"
@@ -7,7 +8,7 @@
 
 namespace {
 
-// Limit: 10 ms. Where page faults are slow, as in a virtual machine, they alone exceed it.
+// Limit: 10 ms.
 void ListAdapters(benchmark::State& state) {
     std::string adapters;
     for (int bus = static_cast<int>(state.range()) - 1; bus >= 0; --bus) {

@@ -1,5 +1,7 @@
 #include "machine/memory.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -19,6 +21,7 @@ namespace {
 constexpr uint64_t kPage = 4096;
 constexpr size_t kLowMemoryBytes = 1 << 20;
 constexpr size_t kLargestAllocation = size_t{1} << 31;
+constexpr int kKeptHeapBytes = 32 << 20;
 constexpr uint8_t kUnsetPattern = 0xBA;
 
 struct ADDRESS_RANGE {
@@ -29,6 +32,13 @@ constexpr ADDRESS_RANGE kHighDma = {0x2'4000'0000, 0x100'0000'0000};
 constexpr ADDRESS_RANGE kLowDma = {0x1000'0000, 0x8000'0000};
 
 struct HEAP {
+    // Freed pages stay with the process. The C library would return them at once, and fetching a
+    // page anew costs many times what a program does with it.
+    HEAP() {
+        mallopt(M_TRIM_THRESHOLD, kKeptHeapBytes);
+        mallopt(M_MMAP_THRESHOLD, kKeptHeapBytes);
+    }
+
     std::mutex Mutex;
     // Complemented addresses, which don't hide a lost block from the leak sanitizer.
     std::unordered_set<uintptr_t> Blocks;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "adapter.h"
 #include "computer_fixture.h"
 #include "machine/machine.h"
 #include "module_registry.h"
@@ -43,4 +44,17 @@ uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor) {
         }
     }
     return count;
+}
+
+VEK_MAC_TYPE StoredMacType(bool (*set)(VEK_ADAPTER_STRUCTURE*), uint16_t vendor, uint16_t device,
+                           void* privateArea) {
+    const uint32_t allocations = MachineAllocations();
+    VEK_ADAPTER_STRUCTURE adapter = {};
+    adapter.Ids = {vendor, device, 0, 0, 0};
+    adapter.PrivateData = privateArea;
+    adapter.MacType = 0xDEAD;
+    const bool found = set(&adapter);
+    EXPECT_EQ(found, adapter.MacType != 0);
+    EXPECT_EQ(MachineAllocations(), allocations);
+    return adapter.MacType;
 }

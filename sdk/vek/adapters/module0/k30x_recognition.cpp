@@ -1,4 +1,6 @@
 // Which devices are 1 GbE controllers, and their MAC indexes.
+#include "adapter.h"
+#include "device_generic.h"
 #include "module0/dovra_hw.h"
 #include "module0/module0.h"
 #include "vek/os.h"
@@ -90,4 +92,16 @@ VEK_MAC_TYPE _VekK30xGetMacIdFromPci(const PCI_DEVICE* header, dovra_hw* hw) {
     const VEK_MAC_TYPE index = LookUpMacIndex(header, scratch);
     VekFreeMemory(scratch);
     return index;
+}
+
+bool _VekK30xFillMacIndex(VEK_ADAPTER_STRUCTURE* adapter) {
+    const PCI_DEVICE header = _VekHeaderFromIds(adapter->Ids);
+    adapter->MacType =
+        _VekK30xGetMacIdFromPci(&header, static_cast<dovra_hw*>(adapter->PrivateData));
+    return adapter->MacType != 0;
+}
+
+bool _VekK30xIsVirtualFunctionDeviceId(uint16_t device_id) {
+    return device_id == VEK_DEVICE_K366_V1 || device_id == VEK_DEVICE_K366_V2 ||
+           device_id == VEK_DEVICE_K475_V1 || device_id == VEK_DEVICE_K475_V2;
 }

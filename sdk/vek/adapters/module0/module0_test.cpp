@@ -1,6 +1,9 @@
+#include "module0/module0.h"
+
 #include <gtest/gtest.h>
 
 #include "family_fixture.h"
+#include "module0/dovra_hw.h"
 
 namespace {
 
@@ -9,6 +12,15 @@ TEST(K30xRecognition, TakesItsOwnDevicesAndNoOthers) {
     ExpectRecognised("dovra device=0x4840", 0, 63, "Tavro(R) Ethernet Virtual Function K366-V1");
     EXPECT_EQ(CountAcceptedIds(0, 0x5456), 173u);
     EXPECT_EQ(CountAcceptedIds(0, 0x5457), 0u);
+}
+
+TEST(K30xRecognition, AnAdapterKeepsIndexAndType) {
+    dovra_hw hw = {};
+    EXPECT_EQ(StoredMacType(_VekK30xFillMacIndex, 0x5456, 0x4881, &hw), 66u);
+    EXPECT_EQ(hw.mac.type, 34u);
+    EXPECT_EQ(StoredMacType(_VekK30xFillMacIndex, 0x5456, 0x1580, &hw), 0u);
+    EXPECT_TRUE(_VekK30xIsVirtualFunctionDeviceId(0x4881));
+    EXPECT_FALSE(_VekK30xIsVirtualFunctionDeviceId(0x4740));
 }
 
 }  // namespace

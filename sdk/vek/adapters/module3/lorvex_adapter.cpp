@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kSpeedsNotInUse = 0xFFFF;
-
 // False without memory for the structure that the hardware code works on.
 bool LookUpMacType(const PCI_DEVICE& header, VEK_MAC_TYPE* type) {
     lorvex_hw* hw = VekAllocate<lorvex_hw>();
@@ -95,8 +93,8 @@ void _VekLorvexInitializeLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTIN
                                  &autoneg);
     settings->Size = sizeof *settings;
     settings->AutoNegEnabled = autoneg;
-    settings->AutoNegAdvertisedSpeedDuplex = autoneg ? speeds : kSpeedsNotInUse;
+    settings->AutoNegAdvertisedSpeedDuplex = autoneg ? speeds : VEK_LINK_SETTING_UNUSED;
     settings->AutoNegAdvertisedFlowControl = 0;
-    settings->ForcedSpeedDuplex = autoneg ? kSpeedsNotInUse : speeds;
+    settings->ForcedSpeedDuplex = autoneg ? VEK_LINK_SETTING_UNUSED : speeds;
     settings->LoopbackMode = 0;
 }

@@ -152,6 +152,7 @@ struct lorvex_hw {
     uint16_t subsystem_vendor_id;
     uint8_t revision_id;
     bool adapter_stopped;
+    uint32_t mbx_api_version;  // of a virtual function: the one that its port accepted
     bool reset_without_link_check;
     bool accept_untested_modules;  // with a warning
     bool fiber_link_quirk;

@@ -1,4 +1,6 @@
 // Which devices are host interfaces of a switch, and their MAC types.
+#include "adapter.h"
+#include "device_generic.h"
 #include "module6/jorsk_hw.h"
 #include "module6/module6.h"
 #include "vek/device.h"
@@ -12,6 +14,15 @@ jorsk_mac_type TypeOf(uint16_t id) {
     if (id == VEK_DEVICE_JOR64_H1 || id == VEK_DEVICE_JOR64_H2 || id == VEK_DEVICE_JOR64_H3)
         return jorsk_mac_physical;
     return id == VEK_DEVICE_JOR64_V1 ? jorsk_mac_virtual : jorsk_mac_none;
+}
+
+jorsk_hw HardwareOf(const PCI_DEVICE& header) {
+    return {.mac = {},
+            .device_id = header.DeviceId,
+            .vendor_id = header.VendorId,
+            .subsystem_device_id = header.SubsystemId,
+            .subsystem_vendor_id = header.SubsystemVendorId,
+            .revision_id = header.RevisionId};
 }
 
 VEK_MAC_TYPE LookUpMacType(jorsk_hw* hw) {
@@ -52,11 +63,18 @@ bool _VekJorskIsDeviceSupported(const PCI_DEVICE* header) {
 }
 
 VEK_MAC_TYPE _VekJorskGetMacTypeFromPci(const PCI_DEVICE* header) {
-    jorsk_hw hw = {.mac = {},
-                   .device_id = header->DeviceId,
-                   .vendor_id = header->VendorId,
-                   .subsystem_device_id = header->SubsystemId,
-                   .subsystem_vendor_id = header->SubsystemVendorId,
-                   .revision_id = header->RevisionId};
+    jorsk_hw hw = HardwareOf(*header);
     return LookUpMacType(&hw);
+}
+
+bool _VekJorskSetMacTypeFromDeviceIds(VEK_ADAPTER_STRUCTURE* adapter) {
+    jorsk_hw* hw = VekAllocate<jorsk_hw>();
+    if (hw == nullptr) {
+        VekDebugPrint(VEK_TRACE_MEMORY, "jorsk_hw mem allocation failed!");
+        return false;
+    }
+    *hw = HardwareOf(_VekHeaderFromIds(adapter->Ids));
+    adapter->MacType = _VekJorskGetMacTypeFromSharedCode(hw);
+    VekFreeMemory(hw);
+    return adapter->MacType != 0;
 }

@@ -1,3 +1,5 @@
+#include "module6/module6.h"
+
 #include <gtest/gtest.h>
 
 #include "family_fixture.h"
@@ -11,6 +13,11 @@ TEST(JorskRecognition, TakesItsOwnDevicesAndNoOthers) {
                      "Tavro(R) Ethernet Virtual Function JOR64-V1");
     EXPECT_EQ(CountAcceptedIds(6, 0x5456), 4u);
     EXPECT_EQ(CountAcceptedIds(6, 0x5457), 0u);
+}
+
+TEST(JorskRecognition, AnAdapterKeepsItsType) {
+    EXPECT_EQ(StoredMacType(_VekJorskSetMacTypeFromDeviceIds, 0x5456, 0xA003), 0x60002u);
+    EXPECT_EQ(StoredMacType(_VekJorskSetMacTypeFromDeviceIds, 0x5457, 0xA003), 0u);
 }
 
 }  // namespace

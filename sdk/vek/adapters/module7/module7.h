@@ -8,3 +8,5 @@ extern const VEK_DEVICE_NAME_TABLE VEK_QELT_NAME_TABLE;
 bool _VekQeltIsDeviceSupported(const PCI_DEVICE* header);
 // 0 for a device of another family.
 VEK_MAC_TYPE _VekQeltGetMacTypeFromPci(const PCI_DEVICE* header);
+// Stores the MAC type that the adapter's IDs give; false when there is none.
+bool _VekQeltSetMacTypeFromDeviceIds(VEK_ADAPTER_STRUCTURE* adapter);

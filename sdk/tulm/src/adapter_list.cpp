@@ -198,7 +198,10 @@ TULM_ADAPTER_NODE* _TulmAddAdapterFromVekDevice(TULM_ADAPTER_LIST** list,
                                                 uint32_t flags) {
     VEK_DEVICE read{};
     if (device == nullptr) (void)VekGetDeviceInformation(&location, &read);
-    return AddAdapter(list, location, device != nullptr ? device : &read, open, flags);
+    if (device == nullptr) device = &read;
+    TULM_ADAPTER_NODE* added = AddAdapter(list, location, device, open, flags);
+    if (added != nullptr) added->VekDevice = *device;  // also one without its marker
+    return added;
 }
 
 void TulmFreeAdapterList(TULM_ADAPTER_LIST** list) {

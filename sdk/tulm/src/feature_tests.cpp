@@ -153,6 +153,7 @@ VEK_STATUS RunTunnelOffloadTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter,
 VEK_LINK_SETTINGS* GivenOrLoopback(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* given,
                                    VEK_LINK_SETTINGS* own) {
     if (given != nullptr) return given;
+    *own = {};
     (void)_TulmGetTestLinkSettings(adapter, own);
     own->LoopbackMode = adapter->DefaultLoopbackMode;
     return own;
@@ -286,7 +287,7 @@ constexpr uint32_t kLoopbackSettleMilliseconds = 100;
 VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, uint32_t filter,
                          TULM_STOP_WORD* stop) {
     TULM_TXRX_PARAMETERS parameters = BcnRxParameters();
-    const TEST_IN_PROGRESS test(adapter);
+    adapter->TestState = TULM_STATE_TESTING;
     (void)TulmClearAdapterStatistics(adapter);
     (void)_TulmStartAdapterForTest(adapter, &parameters, settings, true);
 
@@ -299,6 +300,7 @@ VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
         VekDelayMilliseconds(kLoopbackSettleMilliseconds);
     }
     const VEK_STATUS status = CallSlot(adapter, &SLOTS::TestBcnRx, &parameters, filter, stop);
+    adapter->TestState = TULM_STATE_IDLE;
     if (loop) ApplyLinkSettings(adapter, &saved);
     return status;
 }

@@ -30,7 +30,7 @@ VEK_STATUS RunMemoryTest(TULM_ADAPTER_NODE* adapter, TULM_HARDWARE_TEST* SLOTS::
 VEK_STATUS RunLinkTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const TEST_IN_PROGRESS test(adapter);
-    VEK_LINK_SETTINGS settings;
+    VEK_LINK_SETTINGS settings{};
     (void)_TulmGetTestLinkSettings(adapter, &settings);
     (void)_TulmStartAdapterForTest(adapter, nullptr, &settings, false);
     return CallSlot(adapter, &SLOTS::TestLink, stop);

@@ -1,15 +1,16 @@
 // The network test: packets go to a responder somewhere on the network and must come back.
 #include "engine.h"
-#include "link_speeds.h"
 #include "parameter_sets.h"
 #include "test_frame.h"
 #include "tulm/traffic_tests.h"
+#include "vek/link.h"
 
 namespace {
 
 constexpr uint32_t kDefaultPackets = 20'000;
 constexpr uint32_t kShortTestPackets = 5'000;
 constexpr uint32_t kResponderSearches = 3;
+constexpr uint32_t kUnknownSpeeds = 0xFFFF;
 constexpr uint32_t kMaxRestarts = 5;
 constexpr uint32_t kLastChanceMilliseconds = 3'000;
 
@@ -21,16 +22,16 @@ struct SPEED_RUN {
 };
 
 constexpr SPEED_RUN kSpeedRuns[] = {
-    {TULM_SPEED_10_HALF, 2'000, false, "10 mbit half"},
-    {TULM_SPEED_10_FULL, 2'000, false, "10 mbit full"},
-    {TULM_SPEED_100_HALF, 5'000, false, "100 mbit half"},
-    {TULM_SPEED_100_FULL, 5'000, false, "100 mbit full"},
-    {TULM_SPEED_1G_FULL, 15'000, false, "1gb full"},
-    {TULM_SPEED_2500, 15'000, true, "2.5 gb full"},
-    {TULM_SPEED_2500_OTHER, 15'000, true, "2.5 gb full"},
-    {TULM_SPEED_10G, 15'000, false, "10 gb full"},
-    {TULM_SPEED_20G, 30'000, false, "20 gb full"},
-    {TULM_SPEED_40G, 60'000, false, "40 gb full"},
+    {VEK_SPEED_10M_HALF, 2'000, false, "10 mbit half"},
+    {VEK_SPEED_10M, 2'000, false, "10 mbit full"},
+    {VEK_SPEED_100M_HALF, 5'000, false, "100 mbit half"},
+    {VEK_SPEED_100M, 5'000, false, "100 mbit full"},
+    {VEK_SPEED_1G, 15'000, false, "1gb full"},
+    {VEK_SPEED_2500M, 15'000, true, "2.5 gb full"},
+    {VEK_SPEED_2500M_OTHER, 15'000, true, "2.5 gb full"},
+    {VEK_SPEED_10G, 15'000, false, "10 gb full"},
+    {VEK_SPEED_20G, 30'000, false, "20 gb full"},
+    {VEK_SPEED_40G, 60'000, false, "40 gb full"},
 };
 
 VEK_STATUS ExchangeWithResponder(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
@@ -40,8 +41,8 @@ VEK_STATUS ExchangeWithResponder(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* 
     VEK_STATUS status = _TulmFindResponder(adapter, responder, settings, stop);
     if (status != VEK_SUCCESS) return status;
 
-    adapter->TestState = TULM_STATE_RESPONDER_FOUND;
     for (uint32_t restarts = 0;;) {
+        adapter->TestState = TULM_STATE_RESPONDER_FOUND;
         status = _TulmTransmitAndReceiveLockStepWithDefaults(
             adapter, packetCount, settings, 0, nullptr,
             static_cast<uint32_t>(TULM_FORMAT_TEST_PACKET), responder, stop);
@@ -55,8 +56,8 @@ VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packetCount, boo
                            TULM_STOP_WORD* stop) {
     uint32_t speeds = 0;
     const VEK_STATUS known = VekGetLinkCapabilities(adapter->VekHandle, &speeds);
-    if (speeds == TULM_SPEED_NONE) speeds = 0;
-    VEK_LINK_SETTINGS settings;
+    if (speeds == kUnknownSpeeds) speeds = 0;
+    VEK_LINK_SETTINGS settings{};
     VEK_STATUS status = VekFirstFailure(_TulmGetTestLinkSettings(adapter, &settings), known);
 
     for (const SPEED_RUN& run : kSpeedRuns) {

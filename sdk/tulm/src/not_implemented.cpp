@@ -1,21 +1,22 @@
 // The packet engine, the packet builder and the generic tests are not built. What the entry points
 // call of them ends here: it does nothing and answers "Not Implemented", or, where the result is
 // no status, with its value for a failure. Whoever builds one of them deletes it here.
+// The weak ones give way to the stand-ins of engine_calls_test.cpp.
 #include "engine.h"
 #include "generic_tests.h"
 #include "tulm/traffic_tests.h"
 
-VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*, VEK_LINK_SETTINGS*,
-                                    bool) {
+[[gnu::weak]] VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
+                                                  VEK_LINK_SETTINGS*, bool) {
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS* settings) {
-    *settings = {};
+[[gnu::weak]] VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS* settings) {
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmFindResponder(TULM_ADAPTER_NODE*, uint8_t*, VEK_LINK_SETTINGS*, TULM_STOP_WORD*) {
+[[gnu::weak]] VEK_STATUS _TulmFindResponder(TULM_ADAPTER_NODE*, uint8_t*, VEK_LINK_SETTINGS*,
+                                            TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }
 
@@ -23,15 +24,19 @@ VEK_STATUS _TulmWaitForBridgePacket(TULM_ADAPTER_NODE*, uint32_t, bool*, TULM_ST
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
-                                                      const uint8_t*, uint16_t, const uint8_t*,
-                                                      TULM_STOP_WORD*) {
+[[gnu::weak]] VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE*,
+                                                                    TULM_TXRX_PARAMETERS*,
+                                                                    const uint8_t*, uint16_t,
+                                                                    const uint8_t*,
+                                                                    TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmTransmitAndReceiveLockStepWithDefaults(TULM_ADAPTER_NODE*, uint32_t,
-                                                       VEK_LINK_SETTINGS*, uint16_t, const uint8_t*,
-                                                       uint32_t, const uint8_t*, TULM_STOP_WORD*) {
+[[gnu::weak]] VEK_STATUS _TulmTransmitAndReceiveLockStepWithDefaults(TULM_ADAPTER_NODE*, uint32_t,
+                                                                     VEK_LINK_SETTINGS*, uint16_t,
+                                                                     const uint8_t*, uint32_t,
+                                                                     const uint8_t*,
+                                                                     TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }
 
@@ -71,18 +76,20 @@ VEK_STATUS _TulmSendCommandPacket(TULM_ADAPTER_NODE*, const uint8_t*, uint32_t, 
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmCommandedReceive(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS*, TULM_TXRX_PARAMETERS*,
-                                 TULM_STOP_WORD*, TULM_IEEE_STATISTICS*) {
+[[gnu::weak]] VEK_STATUS _TulmCommandedReceive(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS*,
+                                               TULM_TXRX_PARAMETERS*, TULM_STOP_WORD*,
+                                               TULM_IEEE_STATISTICS*) {
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmCommandedTransmit(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS*, TULM_TXRX_PARAMETERS*,
-                                  TULM_STOP_WORD*) {
+[[gnu::weak]] VEK_STATUS _TulmCommandedTransmit(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS*,
+                                                TULM_TXRX_PARAMETERS*, TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }
 
-VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_NODE*,
-                                               TULM_TXRX_PARAMETERS*, TULM_STOP_WORD*) {
+[[gnu::weak]] VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_NODE*,
+                                                             TULM_TXRX_PARAMETERS*,
+                                                             TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }
 

@@ -52,10 +52,11 @@ constexpr TEST_ROW<const char> TULM_TEST_NAME_TABLE[] = {
     {TULM_TEST_DCE, "DCE"},
     {TULM_TEST_RX_QUEUES, "Rx Queues"},
     {TULM_TEST_LINKSEC, "LinkSec"},
+    {TULM_TEST_RX_FILTERS, "RX Filters"},
     {TULM_TEST_IPSEC, "IPSec"},
     {TULM_TEST_IPSEC_WITH_TSO, "IPSec w/ TSO"},
     {TULM_TEST_TIME_SYNC, "Time Sync"},
-    {TULM_TEST_RX_FILTERS, "RX Filters"},
+    {TULM_TEST_RX_FILTERS, "Rx Filters"},  // a look-up finds the row above first
     {TULM_TEST_FIVE_TUPLE_FILTERS, "5 tuple filter Offload"},
     {TULM_TEST_SCTP_TX_CRC, "SCTP Crc Offload"},
     {TULM_TEST_BCN_TX, "BCN CM Tag Offload"},
@@ -160,9 +161,8 @@ VEK_STATUS RunExternalLoopback(TULM_ADAPTER_NODE* adapter, const void* counts, c
                     stop);
 }
 
-VEK_STATUS RunNetworkTest(TULM_ADAPTER_NODE* adapter, const void* speeds, TULM_STOP_WORD* stop) {
-    VEK_LINK_SETTINGS settings{};
-    (void)_TulmGetTestLinkSettings(adapter, &settings);
+VEK_STATUS RunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS settings,
+                          const void* speeds, TULM_STOP_WORD* stop) {
     if (speeds != nullptr) {
         std::memcpy(&settings.AutoNegAdvertisedSpeedDuplex, speeds, sizeof(uint32_t));
         settings.AutoNegEnabled = 1;
@@ -170,7 +170,8 @@ VEK_STATUS RunNetworkTest(TULM_ADAPTER_NODE* adapter, const void* speeds, TULM_S
     return TulmTestNetwork(adapter, &settings, stop);
 }
 
-VEK_STATUS RunEntryPoint(TULM_ADAPTER_NODE* adapter, uint64_t test, TULM_STOP_WORD* stop,
+VEK_STATUS RunEntryPoint(TULM_ADAPTER_NODE* adapter, uint64_t test,
+                         const VEK_LINK_SETTINGS& defaults, TULM_STOP_WORD* stop,
                          const void* record, char* text) {
     if (auto* run = Find(kPlainTests, test)) return run(adapter);
     if (auto* run = Find(kStoppableTests, test)) return run(adapter, stop);
@@ -181,7 +182,7 @@ VEK_STATUS RunEntryPoint(TULM_ADAPTER_NODE* adapter, uint64_t test, TULM_STOP_WO
         case TULM_TEST_EXTERNAL_LOOPBACK:
             return RunExternalLoopback(adapter, record, text, stop);
         case TULM_TEST_NETWORK:
-            return RunNetworkTest(adapter, record, stop);
+            return RunNetworkTest(adapter, defaults, record, stop);
         case TULM_TEST_TDR:
             return TulmTestTdr(adapter, text, stop);
         case TULM_TEST_IP_SECURITY:
@@ -245,9 +246,11 @@ VEK_STATUS TulmPerformDiagnosticTest(TULM_ADAPTER_NODE* adapter, TULM_PROGRESS_C
                                      uint32_t interval, uint64_t test, TULM_STOP_WORD* stop,
                                      const void* record, char* text) {
     VekTraceEntry();
+    VEK_LINK_SETTINGS defaults{};
+    (void)_TulmGetTestLinkSettings(adapter, &defaults);
     const STOP_WORD word = ClearedStopWord(stop);
     const PROGRESS_CALLS calls(adapter, progress, interval, test);
-    const VEK_STATUS status = RunEntryPoint(adapter, test, word, record, text);
+    const VEK_STATUS status = RunEntryPoint(adapter, test, defaults, word, record, text);
     const char* name = Find(TULM_TEST_NAME_TABLE, test);
     if (status != VEK_SUCCESS && name != nullptr) {
         VekDebugPrint(VEK_TRACE_ERROR, "Test '%s' failed 0x%x (%s)\n", name, status,

@@ -35,7 +35,7 @@ struct STOP_WORD {
     STOP_WORD(const STOP_WORD&) = delete;
     operator TULM_STOP_WORD*() const { return Word; }
 
-    TULM_STOP_WORD Own = 0;
+    mutable TULM_STOP_WORD Own = 0;  // tests write it, also in a const STOP_WORD
     TULM_STOP_WORD* const Word;
 };
 

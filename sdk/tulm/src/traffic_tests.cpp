@@ -4,10 +4,10 @@
 
 #include "engine.h"
 #include "generic_tests.h"
-#include "link_speeds.h"
 #include "parameter_sets.h"
 #include "test_frame.h"
 #include "tulm/test_support.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -23,9 +23,9 @@ bool WantsCustomData(const TULM_TXRX_PARAMETERS& parameters) {
     return TulmDataPattern(parameters.PacketFormat) == TULM_PATTERN_CUSTOM;
 }
 
-bool Is10(uint32_t speed) { return speed == TULM_SPEED_10_HALF || speed == TULM_SPEED_10_FULL; }
-bool Is100(uint32_t speed) { return speed == TULM_SPEED_100_HALF || speed == TULM_SPEED_100_FULL; }
-bool Is1G(uint32_t speed) { return speed == TULM_SPEED_1G_HALF || speed == TULM_SPEED_1G_FULL; }
+bool Is10(uint32_t speed) { return speed == VEK_SPEED_10M_HALF || speed == VEK_SPEED_10M; }
+bool Is100(uint32_t speed) { return speed == VEK_SPEED_100M_HALF || speed == VEK_SPEED_100M; }
+bool Is1G(uint32_t speed) { return speed == VEK_SPEED_1G_HALF || speed == VEK_SPEED_1G; }
 
 uint32_t Pacing(uint32_t speed) {
     if (Is10(speed)) return kPacingAt10;
@@ -175,7 +175,7 @@ VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t spee
     TULM_TXRX_PARAMETERS parameters = IeeeFrameParameters();
     parameters.PacketsToSend = packetCount;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
-    if (Is10(speed) || Is100(speed) || speed == TULM_SPEED_1G_FULL) {
+    if (Is10(speed) || Is100(speed) || speed == VEK_SPEED_1G) {
         parameters.PacketPacingMicrosecondValue = Pacing(speed);
         settings.AutoNegAdvertisedSpeedDuplex = speed;
         if (Is10(speed)) AdvertiseAndForce(&settings, speed);
@@ -195,9 +195,9 @@ VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, ui
     if (Is10(speed)) {
         AdvertiseAndForce(&settings, speed);
     } else if (Is100(speed)) {
-        AdvertiseAndForce(&settings, TULM_SPEED_100_HALF);
+        AdvertiseAndForce(&settings, VEK_SPEED_100M_HALF);
     } else if (Is1G(speed)) {
-        AdvertiseAndForce(&settings, TULM_SPEED_1G_FULL);
+        AdvertiseAndForce(&settings, VEK_SPEED_1G);
     } else {
         settings.ForcedSpeedDuplex = 0;
     }
@@ -225,8 +225,8 @@ VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
     parameters.ConfirmEveryTransmit = true;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
     settings.AutoNegAdvertisedSpeedDuplex = speed;
-    if (Is10(speed)) settings.AutoNegAdvertisedSpeedDuplex = TULM_SPEED_10_FULL;
-    if (Is100(speed)) settings.AutoNegAdvertisedSpeedDuplex = TULM_SPEED_100_FULL;
+    if (Is10(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_10M;
+    if (Is100(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_100M;
     const TEST_IN_PROGRESS test(adapter);
     return _TulmCommandedTransmit(adapter, &settings, &parameters, STOP_WORD(stop));
 }

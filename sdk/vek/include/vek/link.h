@@ -3,8 +3,11 @@
 #include <cstdint>
 
 // One bit each, so that they combine into masks.
+constexpr uint32_t VEK_SPEED_10M_HALF = 0x1;
+constexpr uint32_t VEK_SPEED_10M = 0x2;
 constexpr uint32_t VEK_SPEED_100M_HALF = 0x4;
 constexpr uint32_t VEK_SPEED_100M = 0x8;
+constexpr uint32_t VEK_SPEED_1G_HALF = 0x10;
 constexpr uint32_t VEK_SPEED_1G = 0x20;
 constexpr uint32_t VEK_SPEED_10G = 0x80;
 constexpr uint32_t VEK_SPEED_20G = 0x100;

@@ -3,8 +3,8 @@
 
 #include "adapter.h"
 #include "family_tables.h"
-#include "link_speeds.h"
 #include "module5/brenq_adapter.h"
+#include "vek/link.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -132,7 +132,7 @@ VEK_STATUS _TulmBrenqGetDefaultLinkSettings(TULM_ADAPTER_NODE* adapter,
     settings->WaitForLink = 1;
     if (VekGetLinkCapabilities(adapter->VekHandle, &settings->AutoNegAdvertisedSpeedDuplex) !=
         VEK_SUCCESS) {
-        settings->AutoNegAdvertisedSpeedDuplex = TULM_SPEED_10G;
+        settings->AutoNegAdvertisedSpeedDuplex = VEK_SPEED_10G;
         VekDebugPrint(VEK_TRACE_LOOPBACK,
                       "ERROR: Could not get default AN Link Speed, set it to 10Gb.\n");
     }

@@ -1,52 +1,121 @@
+#include "machine/otp.h"
+
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <algorithm>
 #include <numeric>
 #include <vector>
 
 #include "device_generic.h"
 #include "empty_adapter_fixture.h"
+#include "machine/model.h"
 
 namespace {
 
 using BYTES = std::vector<uint8_t>;
 
-// Bits only go from 0 to 1, and a locked span takes no more.
+// ---- A made-up controller, which shows its memory in the second mapped region
+
+constexpr uint32_t kRegionBytes = 0x1000;
+// Dword indexes.
+constexpr uint32_t STATE = 0x000;
+constexpr uint32_t STATE_PRESENT = 0x1;
+constexpr uint32_t STATE_BUSY = 0x2;
+constexpr uint32_t FIRST_LOCK = 0x100;  // one dword for each lock bit
+constexpr uint32_t FIRST_WORD = 0x200;
+
 struct FUSES {
     BYTES Data;
     BYTES Locks;
-    uint32_t Span;
+    MACHINE_OTP Part = {};
     bool Present = true;
+    uint32_t Writes = 0;  // to words
+    // For the family.
     uint32_t BrokenOffset = UINT32_MAX;
-    uint32_t Writes = 0;
     uint32_t ShadowLength = 0;
 } fuses;
 
-struct OTP_ADAPTER : EMPTY_ADAPTER {
-    explicit OTP_ADAPTER(uint16_t words = 64, uint8_t words_per_lock = 2) {
+uint64_t Read(MACHINE_DEVICE*, uint32_t, uint64_t offset, uint32_t) {
+    const uint32_t index = offset / 4;
+    if (index >= FIRST_WORD) return MachineOtpRead(&fuses.Part, index - FIRST_WORD);
+    if (index >= FIRST_LOCK) return MachineOtpLocked(&fuses.Part, index - FIRST_LOCK);
+    return (fuses.Present ? STATE_PRESENT : 0) | (MachineOtpBusy(&fuses.Part) ? STATE_BUSY : 0);
+}
+
+void Write(MACHINE_DEVICE*, uint32_t, uint64_t offset, uint32_t, uint64_t value) {
+    const uint32_t index = offset / 4;
+    if (index >= FIRST_WORD) {
+        ++fuses.Writes;
+        MachineOtpProgram(&fuses.Part, index - FIRST_WORD, value);
+    } else if (index >= FIRST_LOCK && value != 0) {
+        MachineOtpLock(&fuses.Part, index - FIRST_LOCK);
+    }
+}
+
+MACHINE_DEVICE* Create(const char*) {
+    MACHINE_DEVICE* device = MachineNewDevice({.VendorId = 0x7A7A, .DeviceId = 0x0003});
+    MachineAddResource(device, 0, MACHINE_RESOURCE_KIND::MEMORY64, kRegionBytes);
+    return device;
+}
+
+constexpr MACHINE_MODEL kModel = {"otpboard", Create, Read, Write, nullptr, nullptr};
+
+struct OTP_MODEL {
+    OTP_MODEL() { MachineAddModel(&kModel); }
+    ~OTP_MODEL() {
+        MachineStart("");
+        MachineRemoveModel(&kModel);
+    }
+};
+
+// ---- Its family
+
+uint32_t Get(VEK_ADAPTER_HANDLE handle, uint32_t index) {
+    uint32_t value = 0;
+    EXPECT_EQ(_VekReadAuxiliaryRegister32(handle, index, &value), VEK_SUCCESS);
+    return value;
+}
+
+// Only reading back shows whether the part took the value.
+VEK_STATUS Program(VEK_ADAPTER_HANDLE handle, uint32_t index, uint32_t value) {
+    const VEK_STATUS status = _VekWriteAuxiliaryRegister32(handle, index, value);
+    if (status != VEK_SUCCESS) return status;
+    while ((Get(handle, STATE) & STATE_BUSY) != 0) VekDelayMicroseconds(fuses.Part.BitTime);
+    return Get(handle, index) == value ? VEK_SUCCESS : VEK_OTP_ACCESS_FAILED;
+}
+
+uint32_t LockOf(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
+    return FIRST_LOCK + offset / 4 / handle->Otp.AccessUnitsPerLockBit;
+}
+
+struct OTP_ADAPTER : OTP_MODEL, EMPTY_ADAPTER {
+    explicit OTP_ADAPTER(uint16_t words = 64, uint8_t words_per_lock = 2)
+        : EMPTY_ADAPTER("adapter 0:3:0.0 otpboard\n") {
+        fuses = {BYTES(words * 4), BYTES(words_per_lock != 0 ? words / words_per_lock : 0)};
+        fuses.Part = {fuses.Data, fuses.Locks, words_per_lock};
         Handle->Otp = {4, words, words_per_lock, 0};
-        fuses = {BYTES(words * 4), BYTES(words), words_per_lock != 0 ? words_per_lock * 4u : 4096};
-        Table.IsOtpAvailable = [](VEK_ADAPTER_HANDLE, uint8_t* available) {
-            *available = fuses.Present;
+        VEK_MAPPED_REGION& region = Handle->Auxiliary;
+        region.PhysicalAddress = MachineDevice("0:3:0.0")->Resources[0].Base;
+        EXPECT_EQ(VekMapPhysicalAddress(&region.Address, region.PhysicalAddress, &kRegionBytes),
+                  VEK_SUCCESS);
+
+        Table.IsOtpAvailable = [](VEK_ADAPTER_HANDLE handle, uint8_t* available) {
+            *available = Get(handle, STATE) & STATE_PRESENT;
             return VEK_SUCCESS;
         };
-        Table.ReadOtp32 = [](VEK_ADAPTER_HANDLE, uint32_t offset, uint32_t* value) {
-            memcpy(value, &fuses.Data.at(offset), 4);
+        Table.ReadOtp32 = [](VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value) {
+            *value = Get(handle, FIRST_WORD + offset / 4);
             return offset == fuses.BrokenOffset ? VEK_OTP_ACCESS_FAILED : VEK_SUCCESS;
         };
-        Table.WriteOtp32 = [](VEK_ADAPTER_HANDLE, uint32_t offset, uint32_t value) {
-            if (fuses.Locks[offset / fuses.Span] != 0) return VEK_OTP_ACCESS_FAILED;
-            for (uint32_t i = 0; i < 4; ++i) fuses.Data.at(offset + i) |= value >> 8 * i;
-            ++fuses.Writes;
+        Table.WriteOtp32 = [](VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
+            return Program(handle, FIRST_WORD + offset / 4, value);
+        };
+        Table.GetOtpLockBit = [](VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* bit) {
+            *bit = Get(handle, LockOf(handle, offset));
             return VEK_SUCCESS;
         };
-        Table.GetOtpLockBit = [](VEK_ADAPTER_HANDLE, uint32_t offset, uint8_t* bit) {
-            *bit = fuses.Locks.at(offset / fuses.Span);
-            return VEK_SUCCESS;
-        };
-        Table.SetOtpLockBit = [](VEK_ADAPTER_HANDLE, uint32_t offset, uint8_t bit) {
-            fuses.Locks.at(offset / fuses.Span) |= bit;
-            return VEK_SUCCESS;
+        Table.SetOtpLockBit = [](VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t bit) {
+            return Program(handle, LockOf(handle, offset), bit);
         };
         Table.UpdateOtpShadow = [](VEK_ADAPTER_HANDLE, const uint8_t*, uint32_t length) {
             fuses.ShadowLength = length;
@@ -56,6 +125,12 @@ struct OTP_ADAPTER : EMPTY_ADAPTER {
         Table.ReadOtp = _VekReadOtp;
         Table.WriteOtp = _VekWriteOtp;
         Table.GetAvailableOtpSize = _VekGetAvailableOtpSize;
+    }
+
+    ~OTP_ADAPTER() {
+        VEK_MAPPED_REGION& region = Handle->Auxiliary;
+        (void)VekUnmapPhysicalAddress(region.Address, region.PhysicalAddress, kRegionBytes);
+        region = {};
     }
 };
 
@@ -126,6 +201,40 @@ TEST(Otp, AFailedWriteSaysHowFarItCameAndLocksNothingUnwritten) {
     EXPECT_EQ(std::tuple(length, lock_count, fuses.ShadowLength), std::tuple(12, 1, 0));
     EXPECT_EQ(fuses.Locks[1], 0);
     EXPECT_EQ(trace.Count("c86a1009 - "), 4u);  // a line for each level
+}
+
+TEST(Otp, ThePartKeepsItsOnesAndItsLockedWords) {
+    OTP_ADAPTER adapter;
+    ASSERT_EQ(VekWriteOtp32(adapter.Handle, 8, 0x03), VEK_SUCCESS);
+    // Past the public operation, which would refuse it.
+    EXPECT_EQ(adapter.Table.WriteOtp32(adapter.Handle, 8, 0x0C), VEK_OTP_ACCESS_FAILED);
+    ASSERT_EQ(VekSetOtpLockBit(adapter.Handle, 12, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekWriteOtp32(adapter.Handle, 8, 0xFF), VEK_OTP_ACCESS_FAILED);
+    EXPECT_EQ(fuses.Data[8], 0x0F);
+    EXPECT_EQ(VekWriteOtp32(adapter.Handle, 16, 0xFF), VEK_SUCCESS);
+}
+
+TEST(Otp, NoLostWritePassesForSuccessAndTheImageCanBeFinished) {
+    const BYTES image = Counting(16), locks(32, 1);
+    for (uint32_t n = 1;; n++) {
+        SCOPED_TRACE(n);
+        OTP_ADAPTER adapter;
+        const auto write = [&] {
+            uint32_t length = image.size(), lock_count = locks.size();
+            return VekWriteOtp(adapter.Handle, image.data(), &length, locks.data(), &lock_count);
+        };
+        MachineFail(MACHINE_WRITE, n);
+        const VEK_STATUS status = write();
+        const bool lost = MachineFailed();
+        EXPECT_EQ(status, lost ? VEK_OTP_ACCESS_FAILED : VEK_SUCCESS);
+        MachineFail(MACHINE_WRITE, 0);
+        EXPECT_EQ(write(), VEK_SUCCESS);
+        EXPECT_TRUE(std::equal(image.begin(), image.end(), fuses.Data.begin()));
+        EXPECT_EQ(std::ranges::count(fuses.Locks, 1), 2);
+        if (lost) continue;
+        EXPECT_EQ(n - 1, 6u);  // four words and two locks
+        break;
+    }
 }
 
 TEST(Otp, TransfersCheckTheirRoom) {

@@ -27,11 +27,6 @@ constexpr uint32_t ERASE_PAUSE_MILLISECONDS = 10;
 
 constexpr VEK_DEBUG_MASK TRACE_FAILURE = VEK_TRACE_FLASH | VEK_TRACE_ERROR;
 
-template <typename Work>
-VEK_STATUS WithWriteOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
-    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::IF_KEPT, work);
-}
-
 VEK_STATUS WaitUntilReady(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS status = _VekFlswWaitForDone(handle, nullptr);
     if (status != VEK_SUCCESS) VekDebugPrint(VEK_TRACE_FLASH, "Flash not ready!\n");
@@ -167,7 +162,7 @@ VEK_STATUS _VekFlswWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t co
     if (prepared != VEK_SUCCESS) return prepared;
     const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
     const uint32_t first = LengthInPage(offset, count);
-    return WithWriteOwnership(handle, [&] {
+    return WithFlashToChange(handle, [&] {
         const VEK_STATUS status = RunWriteCommand(handle, offset, first, bytes);
         if (status != VEK_SUCCESS || first == count) return status;
         return RunWriteCommand(handle, offset + first, count - first, bytes + first);
@@ -214,7 +209,7 @@ VEK_STATUS VekFlswEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, u
     VEK_STATUS status = WaitUntilReady(handle);
     for (uint32_t batch = start; batch < end && status == VEK_SUCCESS; batch += ERASE_BATCH_SIZE) {
         if (batch != start) VekDelayMilliseconds(ERASE_PAUSE_MILLISECONDS);
-        status = WithWriteOwnership(handle, [&] {
+        status = WithFlashToChange(handle, [&] {
             return EraseSectors(handle, batch, LengthBelow(batch, ERASE_BATCH_SIZE, end));
         });
     }
@@ -265,7 +260,7 @@ VEK_STATUS _VekFlswWriteFlashData(VEK_ADAPTER_HANDLE handle, uint32_t offset, ui
             if (++done == length) ReportProgress(progress, done, length);
             continue;
         }
-        status = WithWriteOwnership(
+        status = WithFlashToChange(
             handle, [&] { return RunWriteCommand(handle, offset + done, count, data + done); });
         if (status != VEK_SUCCESS) return status;
         done += count;

@@ -6,6 +6,8 @@
 // A transfer that needs flash ownership works under the one that the caller holds, if that is
 // enough, and leaves it held; otherwise it takes ownership itself and gives it back. Long transfers
 // through the window let go of it for a moment after every 4 KB, whoever took it.
+// Where the family keeps ownership, images, regions, erases and all programming over the pins or
+// the engine need it for writing: a refusal is their result, and nothing has changed.
 #pragma once
 #include <cstdint>
 
@@ -122,7 +124,7 @@ VEK_STATUS _VekSerialFlashEraseRange(VEK_ADAPTER_HANDLE handle, uint32_t length,
                                      uint32_t sector_size);
 
 // Programs an erased range by the first of the writers below that gets it done, and reads it back.
-// When ownership is lost half-way, no other writer is tried.
+// When ownership is refused, or lost half-way, no other writer is tried.
 VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                      uint32_t length, uint32_t offset,
                                      VEK_FLASH_PROGRESS_CALLBACK progress);

@@ -11,25 +11,35 @@ constexpr uint32_t ERASE_TRIES = 10;
 constexpr uint32_t AFTER_ERASE_MICROSECONDS = 100;
 constexpr uint32_t SMALLEST_COMBINED_IMAGE = 0x10'0000;
 
+template <typename Erase>
+VEK_STATUS EraseWithRetries(const char* failure_trace, Erase erase) {
+    VEK_STATUS status = erase();
+    for (uint32_t tries = 1; tries < ERASE_TRIES && status != VEK_SUCCESS; tries++) {
+        status = erase();
+    }
+    if (status != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_FLASH, "%s", failure_trace);
+        return status;
+    }
+    VekDelayMicroseconds(AFTER_ERASE_MICROSECONDS);
+    return VEK_SUCCESS;
+}
+
+// One ownership covers both, or a refusal between them would leave the range blank.
 template <typename Erase, typename Program>
 VEK_STATUS EraseAndProgram(VEK_ADAPTER_HANDLE handle, uint32_t options, const char* erase_failed,
                            Erase erase, Program program) {
-    if ((options & VEK_FLASH_SKIP_ERASE) == 0) {
-        VEK_STATUS status = erase();
-        for (uint32_t tries = 1; tries < ERASE_TRIES && status != VEK_SUCCESS; tries++) {
-            status = erase();
+    return WithFlashToChange(handle, [&] {
+        if ((options & VEK_FLASH_SKIP_ERASE) == 0) {
+            const VEK_STATUS erased = EraseWithRetries(erase_failed, erase);
+            if (erased != VEK_SUCCESS) return erased;
         }
-        if (status != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_FLASH, "%s", erase_failed);
-            return status;
-        }
-        VekDelayMicroseconds(AFTER_ERASE_MICROSECONDS);
-    }
-    TouchFlash(handle);
-    (void)VekFlashWriteEnable(handle);
-    const VEK_STATUS status = program();
-    (void)VekFlashWriteDisable(handle);
-    return status;
+        TouchFlash(handle);
+        (void)VekFlashWriteEnable(handle);
+        const VEK_STATUS status = program();
+        (void)VekFlashWriteDisable(handle);
+        return status;
+    });
 }
 
 // Whether there is a way to program a serial part up to this byte.

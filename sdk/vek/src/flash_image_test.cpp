@@ -117,23 +117,50 @@ TEST(FlashImage, NoFailedAccessPassesForSuccess) {
     }
 }
 
-// The range is erased by then, and the pins have their own arbitration.
-TEST(FlashImage, GoesOverThePinsWhenOwnershipIsRefused) {
-    const BYTES data = PatternBytes(16, 1);
-    BOARD_WITH_PATH board(kPaths[0]);
-    board.GrantsLeft = 0;
-    EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0, nullptr), VEK_SUCCESS);
-    EXPECT_TRUE(board.Holds(data));
+// The controller would grant its pins all the same.
+TEST(FlashImage, NothingChangesWhileAnotherAgentOwnsTheFlash) {
+    for (const PATH& path : kPaths) {
+        if (path.prepare == DropOwnership) continue;
+        SCOPED_TRACE(path.what);
+        BOARD_WITH_PATH board(path);
+        VEK_ADAPTER_HANDLE handle = board.Handle;
+        const BYTES before = board.Flash;
+        uint8_t zeros[16] = {};
+        board.GrantsLeft = 0;
+        ASSERT_EQ(VekFlashWriteEnable(handle), VEK_SUCCESS);
+        BYTES buffer(16);
+        const VEK_STATUS results[] = {
+            _VekSerialFlashWrite8(handle, 0, 0),
+            VekWriteFlashImage(handle, zeros, sizeof zeros, nullptr),
+            VekWriteFlashRegion(handle, zeros, sizeof zeros, 0x2000, nullptr),
+            VekEraseFlashImage(handle),
+            VekEraseFlashRegion(handle, 0x1000, 1),
+            _VekSerialFlashEraseForLength(handle, 1),
+            _VekSerialFlashWriteImage(handle, zeros, sizeof zeros, 0, nullptr),
+            _VekAtmelSerialFlashWriteImage(handle, zeros, sizeof zeros, 0, nullptr),
+            _VekSstSerialFlashWriteImage(handle, zeros, sizeof zeros, 0, nullptr),
+        };
+        for (const VEK_STATUS& result : results) {
+            EXPECT_EQ(result, VEK_RESOURCE_UNAVAILABLE) << "call " << &result - results;
+        }
+        if (path.window != 0) {
+            EXPECT_EQ(VekMemReadFlashData(handle, 0, buffer.size(), buffer.data(), nullptr),
+                      VEK_RESOURCE_UNAVAILABLE);
+        }
+        ASSERT_EQ(VekFlashWriteDisable(handle), VEK_SUCCESS);
+        EXPECT_TRUE(board.Holds(before));
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
 
+TEST(FlashImage, GivesOwnershipBackWhenThePinsAreRefused) {
+    BOARD_WITH_PATH board(kPaths[5]);
     const BYTES before = board.Flash;
+    const BYTES data(16);
     board.PinsAvailable = false;
     EXPECT_EQ(_VekSerialFlashWriteImage(board.Handle, data.data(), data.size(), 0x100, nullptr),
               VEK_RESOURCE_UNAVAILABLE);
-    BYTES buffer(data.size());
-    EXPECT_EQ(VekMemReadFlashData(board.Handle, 0, buffer.size(), buffer.data(), nullptr),
-              VEK_RESOURCE_UNAVAILABLE);
     EXPECT_TRUE(board.Holds(before));
-    EXPECT_EQ(board.UnownedWrites, 0u);
     EXPECT_TRUE(board.HoldsNothing());
 }
 

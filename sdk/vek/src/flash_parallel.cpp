@@ -231,9 +231,11 @@ VEK_STATUS _VekParallelFlashWaitToggle(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekParallelFlashEraseImage(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (!_VekIsFlashNotBlank(handle)) return VEK_SUCCESS;
-    return _VekFindParallelFlashWriter(handle->Flash.FlashId) == SETUP
-               ? _VekParallelFlashEraseWithVerify(handle)
-               : _VekParallelFlashChipErase(handle);
+    return WithFlashToChange(handle, [&] {
+        return _VekFindParallelFlashWriter(handle->Flash.FlashId) == SETUP
+                   ? _VekParallelFlashEraseWithVerify(handle)
+                   : _VekParallelFlashChipErase(handle);
+    });
 }
 
 VEK_STATUS _VekParallelFlashEraseWithVerify(VEK_ADAPTER_HANDLE handle) {

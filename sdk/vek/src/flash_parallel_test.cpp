@@ -104,4 +104,16 @@ TEST(ParallelFlash, TakesNoUnreadablePartForErased) {
     EXPECT_TRUE(board.HoldsNothing());
 }
 
+TEST(ParallelFlash, IsLeftAloneWhileAnotherAgentOwnsIt) {
+    BOARD_WITH_PART board(kBytePart);
+    const BYTES before = board.Flash;
+    BYTES image(16);
+    board.GrantsLeft = 0;
+    EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(VekWriteFlashImageEx(board.Handle, image.data(), image.size(),
+                                   VEK_FLASH_OVERWRITE_MAC | VEK_FLASH_SKIP_ERASE, nullptr),
+              VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_TRUE(board.Holds(before));
+}
+
 }  // namespace

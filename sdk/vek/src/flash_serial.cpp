@@ -69,7 +69,7 @@ VEK_STATUS ProgramBytes(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t cou
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (!IsInsideSerialPart(handle, offset, count)) return VEK_FLASH_INDEX_BAD;
     for (uint32_t i = 0; i < count; i++) {
-        const VEK_STATUS status = WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+        const VEK_STATUS status = WithSerialBusForWriting(handle, [&](SERIAL_BUS* bus) {
             SerialBeginAt(bus, SERIAL_PROGRAM, offset + i);
             SerialSend(bus, static_cast<uint8_t>(value >> 8 * i));
             return SerialEnd(bus);

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "adapter.h"
+#include "flash_transfer.h"
 
 constexpr uint8_t SERIAL_WRITE_STATUS = 0x01;
 constexpr uint8_t SERIAL_PROGRAM = 0x02;
@@ -35,6 +36,13 @@ VEK_STATUS WithSerialBus(VEK_ADAPTER_HANDLE handle, Work work) {
     const VEK_STATUS status = bus.Status == VEK_SUCCESS ? work(&bus) : VEK_SUCCESS;
     if (pins.Release != nullptr) pins.Release(handle);
     return VekFirstFailure(bus.Status, status);
+}
+
+// The same for erasing and programming. A controller may grant its pins while another agent owns
+// the flash, so the hooks alone do not protect that agent's work.
+template <typename Work>
+VEK_STATUS WithSerialBusForWriting(VEK_ADAPTER_HANDLE handle, Work work) {
+    return WithFlashToChange(handle, [&] { return WithSerialBus(handle, work); });
 }
 
 // A command begins with one of the first two, and takes effect at its end.

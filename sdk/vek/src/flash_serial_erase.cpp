@@ -40,12 +40,12 @@ VEK_STATUS EraseInSteps(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t len
         if (length != flash.FlashDeviceSize || flash.ChipEraseOpcode == 0) {
             return VEK_FLASH_INDEX_BAD;
         }
-        return WithSerialBus(handle, EraseChip);
+        return WithSerialBusForWriting(handle, EraseChip);
     }
     // An address behind the range may still name the sector in which the range ends: neither the
     // offset nor every part's step is a multiple of the sector size.
     const uint32_t sector_mask = ~(std::bit_floor(step) - 1);
-    return WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+    return WithSerialBusForWriting(handle, [&](SERIAL_BUS* bus) {
         for (uint32_t at = offset; (at & sector_mask) < offset + length; at += step) {
             const VEK_STATUS status = EraseSector(bus, opcode, at, step);
             if (status != VEK_SUCCESS) return status;
@@ -99,7 +99,7 @@ VEK_STATUS _VekSerialFlashEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     const VEK_FLASH_INFO& flash = handle->Flash;
     if (!flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
-    if (flash.ChipEraseOpcode != 0) return WithSerialBus(handle, EraseChip);
+    if (flash.ChipEraseOpcode != 0) return WithSerialBusForWriting(handle, EraseChip);
     if (flash.FlashDeviceSize == 0) return VEK_NO_FLASH;
     return _VekSerialFlashEraseForLength(handle, flash.FlashDeviceSize);
 }

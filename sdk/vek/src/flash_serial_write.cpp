@@ -76,10 +76,10 @@ VEK_STATUS ProgramMappedBytes(const TRANSFER& transfer, uint32_t count) {
     return VEK_SUCCESS;
 }
 
-// *lost: the failure is that ownership was not to be had again after a pause.
-VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* lost) {
+// *denied: the failure is that ownership was not to be had, at the start or after a pause.
+VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* denied) {
     VEK_ADAPTER_HANDLE handle = transfer.Handle;
-    *lost = false;
+    *denied = false;
     if (handle->Flash.FlashWindow == nullptr) {
         VekDebugPrint(VEK_TRACE_FLASH, "Flash not mapped!");
         return VEK_INVALID_PARAMETER;
@@ -92,10 +92,12 @@ VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* lost) {
     status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
         started = true;
         const VEK_STATUS result = ProgramMappedBytes(transfer, count);
-        *lost = !OwnsFlash(handle);
+        *denied = !OwnsFlash(handle);
         return result;
     });
-    if (!started) VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
+    if (started) return status;
+    VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
+    *denied = IsFailureOfFamily(status);
     return status;
 }
 
@@ -165,7 +167,7 @@ VEK_STATUS WritePageByPage(const TRANSFER& transfer, PAGE_PROGRAMMER program) {
     if (!IsInsideSerialPart(transfer.Handle, transfer.Offset, transfer.Length)) {
         return VEK_FLASH_INDEX_BAD;
     }
-    return WithSerialBus(transfer.Handle, [&](SERIAL_BUS* bus) {
+    return WithSerialBusForWriting(transfer.Handle, [&](SERIAL_BUS* bus) {
         for (uint32_t index = 0; index < transfer.Length;) {
             ReportPage(transfer, index, part_size);
             const uint32_t count = LengthInPage(transfer.Offset + index, transfer.Length - index);
@@ -200,8 +202,8 @@ VEK_STATUS WriteOverPins(const TRANSFER& transfer) {
 VEK_STATUS _VekSerialFlashUsingBarsWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                               uint32_t length, uint32_t offset,
                                               VEK_FLASH_PROGRESS_CALLBACK progress) {
-    bool lost = false;
-    return WriteThroughMapping({handle, data, length, offset, progress}, &lost);
+    bool denied = false;
+    return WriteThroughMapping({handle, data, length, offset, progress}, &denied);
 }
 
 VEK_STATUS _VekSerialFlashWriteImageBytewise(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
@@ -236,9 +238,9 @@ VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* d
     const uint32_t part_size = handle->Flash.FlashDeviceSize;
     if (part_size != 0 && !RangeFits(offset, length, part_size)) return VEK_FLASH_INDEX_BAD;
 
-    bool lost = false;
-    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &lost);
-    if (lost) return status;  // somebody else has begun to work on the flash
+    bool denied = false;
+    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &denied);
+    if (denied) return status;  // somebody else works on the flash
     if (status == VEK_NOT_IMPLEMENTED) {
         status = _VekSerialFlashWriteImageBytewise(handle, data, length, offset, progress);
     }

@@ -92,6 +92,12 @@ VEK_STATUS WithFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t mode, FLASH_OWN
     return status;
 }
 
+// For work that changes the flash: it is not begun while another agent owns that.
+template <typename Work>
+VEK_STATUS WithFlashToChange(VEK_ADAPTER_HANDLE handle, Work work) {
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::IF_KEPT, work);
+}
+
 // A long transfer lets the firmware at the flash after every so many bytes.
 constexpr bool IsFirmwaresTurn(uint32_t bytes_done) {
     return bytes_done != 0 && bytes_done % 4096 == 0;

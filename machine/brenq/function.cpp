@@ -164,6 +164,10 @@ void Reset(FUNCTION& function, RESET kind) {
 
 extern const TOPIC kFunctionTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
+bool IsQueuePredisabled(FUNCTION& function, uint32_t queue) {
+    return function.Controller->State.Of<PREDISABLED>().Queues.test(function.FirstQueue + queue);
+}
+
 bool IsHeldByAnotherAgent(const FUNCTION& function, const char* what) {
     return std::string_view(MachineTextSetting(function.Device, "hold", "")) == what;
 }

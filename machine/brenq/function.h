@@ -11,6 +11,9 @@ constexpr uint32_t VIRTUAL_FUNCTIONS_PER_FUNCTION = 16;
 constexpr uint32_t FIRST_LED_PIN = 22;
 constexpr uint32_t LEDS_PER_PORT = 2;
 
+// Whether a transmit queue of the function was asked to prepare its disable.
+bool IsQueuePredisabled(FUNCTION& function, uint32_t queue);
+
 // Whether the hold= of the line names this.
 bool IsHeldByAnotherAgent(const FUNCTION& function, const char* what);
 

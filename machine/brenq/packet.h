@@ -9,6 +9,10 @@ constexpr uint32_t ETHER_TYPE_OFFSET = 12;
 constexpr uint32_t VLAN_TAG_BYTES = 4;
 constexpr uint16_t ETHER_TYPE_VLAN = 0x8100;
 
+constexpr uint32_t IPV4_LENGTH = 2;  // offsets in the headers
+constexpr uint32_t IPV6_LENGTH = 4;
+constexpr uint32_t IPV6_HEADER_BYTES = 40;
+
 enum class NETWORK { OTHER, IPV4, IPV6 };
 enum class TRANSPORT { OTHER, TCP, UDP, SCTP };
 
@@ -25,7 +29,7 @@ struct HEADERS {
 };
 HEADERS ParseFrame(std::span<const uint8_t> frame);
 
-// Whether a named header lies in a frame whose packet ends at headers.End.
+// Whether the offsets leave room for the headers that are named.
 bool HeadersFit(const HEADERS& headers);
 
 // Source and destination address, one behind the other; empty without IP.

@@ -21,9 +21,6 @@ constexpr uint32_t TRIGGER_FIRMWARE = Bit(2);
 constexpr uint32_t TRIGGER_GLOBAL = Bit(1);
 constexpr uint32_t TRIGGER_CORE = Bit(0);
 
-constexpr uint32_t TRANSMIT_QUEUE_ENABLE = 0x10'0000;
-constexpr uint32_t RECEIVE_QUEUE_ENABLE = 0x12'0000;
-
 void WriteFunctionReset(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (!(value & FUNCTION_RESET_RUNNING) || function.Controller->InReset) return;
     ResetFunction(function, RESET::FUNCTION);
@@ -51,10 +48,6 @@ void Reset(FUNCTION& function, RESET kind) {
         return;
     }
     Cell(function, FUNCTION_RESET) = 0;
-    for (uint32_t queue = 0; queue < function.QueueCount; queue++) {
-        Cell(function, TRANSMIT_QUEUE_ENABLE + 4 * queue) = 0;
-        Cell(function, RECEIVE_QUEUE_ENABLE + 4 * queue) = 0;
-    }
 }
 
 void ShowReset(FUNCTION& function, uint32_t state) {

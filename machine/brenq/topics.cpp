@@ -15,6 +15,10 @@ extern const TOPIC kNvmLockTopic;
 extern const TOPIC kNvmCommandsTopic;
 extern const TOPIC kFlashModulesTopic;
 extern const TOPIC kAlternateRamTopic;
+extern const TOPIC kHostMemoryCacheTopic;
+extern const TOPIC kQueuesTopic;
+extern const TOPIC kTransmitQueuesTopic;
+extern const TOPIC kPortTopic;
 extern const TOPIC kSwitchTopic;
 extern const TOPIC kLinkTopic;
 
@@ -33,6 +37,10 @@ std::span<const TOPIC* const> Topics() {
         &kNvmCommandsTopic,
         &kFlashModulesTopic,
         &kAlternateRamTopic,
+        &kHostMemoryCacheTopic,
+        &kQueuesTopic,
+        &kTransmitQueuesTopic,
+        &kPortTopic,
         &kSwitchTopic,
         &kLinkTopic,
         // clang-format on

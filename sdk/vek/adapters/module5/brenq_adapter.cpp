@@ -7,6 +7,7 @@
 #include "module5/brenq_flash.h"
 #include "module5/brenq_function_table.h"
 #include "module5/brenq_osdep.h"
+#include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queue_setup.h"
 #include "module5/brenq_register_access.h"
 #include "module5/brenq_registers.h"
@@ -191,8 +192,8 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
-    // PENDING: _VekBrenqFreeTransmitResources
-    // PENDING: _VekBrenqFreeReceiveResources
+    (void)_VekBrenqFreeTransmitResources(handle);
+    (void)_VekBrenqFreeReceiveResources(handle);
 }
 
 void Unmap(VEK_MAPPED_REGION* region, uint32_t length) {
@@ -206,8 +207,7 @@ void Unmap(VEK_MAPPED_REGION* region, uint32_t length) {
 void TearDown(VEK_ADAPTER_HANDLE handle) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     if (brenq == nullptr) return;
-    VekFreeMemory(brenq->TxQueues);
-    VekFreeMemory(brenq->RxQueues);
+    _VekBrenqFreeQueueRecords(handle);
     VekFreeMemory(brenq->SwitchConfiguration);
     if (brenq->AdminQInitialized) {
         VekDebugPrint(VEK_TRACE_RELEASE, "Shutting down AQ\n");

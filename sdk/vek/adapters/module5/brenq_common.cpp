@@ -148,16 +148,10 @@ void silence_interrupts(brenq_hw* hw, uint32_t counts, uint32_t vf_count) {
     write_each(hw, BRENQ_VF_INTERRUPT_LIST, vf_interrupts, BRENQ_INTERRUPT_LIST_EMPTY);
 }
 
-void predisable(brenq_hw* hw, uint32_t absolute_queue, bool enable) {
-    const uint32_t offset = BRENQ_TX_PREDISABLE(absolute_queue / BRENQ_QUEUES_PER_PREDISABLE);
-    uint32_t value = brenq_read_register(hw, offset);
-    value = PutBits(value, BRENQ_TX_PREDISABLE_QUEUE, absolute_queue % BRENQ_QUEUES_PER_PREDISABLE);
-    value = PutBits(value, enable ? BRENQ_TX_PREDISABLE_TAKE_BACK : BRENQ_TX_PREDISABLE_ASK, 1);
-    brenq_write_register(hw, offset, value);
-}
-
 void disable_queues(brenq_hw* hw, index_range queues) {
-    for (uint32_t i = 0; i < queues.count; ++i) predisable(hw, queues.first + i, false);
+    for (uint32_t i = 0; i < queues.count; ++i) {
+        brenq_set_absolute_tx_queue_predisable(hw, queues.first + i, false);
+    }
     VekDelayMicroseconds(kPredisableSettleUs);
     for (uint32_t i = 0; i < queues.count; ++i) {
         brenq_write_register(hw, BRENQ_TX_QUEUE_INTERRUPT(i), 0);
@@ -250,8 +244,17 @@ void brenq_quiesce_hw(brenq_hw* hw) {
     disable_queues(hw, queues);
 }
 
+void brenq_set_absolute_tx_queue_predisable(brenq_hw* hw, uint32_t absolute_queue, bool enable) {
+    const uint32_t offset = BRENQ_TX_PREDISABLE(absolute_queue / BRENQ_QUEUES_PER_PREDISABLE);
+    uint32_t value = brenq_read_register(hw, offset);
+    value = PutBits(value, BRENQ_TX_PREDISABLE_QUEUE, absolute_queue % BRENQ_QUEUES_PER_PREDISABLE);
+    value = PutBits(value, enable ? BRENQ_TX_PREDISABLE_TAKE_BACK : BRENQ_TX_PREDISABLE_ASK, 1);
+    brenq_write_register(hw, offset, value);
+}
+
 void brenq_set_tx_queue_predisable(brenq_hw* hw, uint32_t queue, bool enable) {
-    predisable(hw, hw->function_capabilities.base_queue + queue, enable);
+    brenq_set_absolute_tx_queue_predisable(hw, hw->function_capabilities.base_queue + queue,
+                                           enable);
 }
 
 void brenq_leave_pxe_mode(brenq_hw* hw) {

@@ -34,6 +34,8 @@ brenq_status brenq_configure_hw(brenq_hw* hw);
 // Announces that a transmit queue, counted from the function's first, is about to be disabled;
 // `enable` takes that back.
 void brenq_set_tx_queue_predisable(brenq_hw* hw, uint32_t queue, bool enable);
+// The same for a queue counted over the whole controller.
+void brenq_set_absolute_tx_queue_predisable(brenq_hw* hw, uint32_t absolute_queue, bool enable);
 
 // Receive-control registers belong to the firmware from API 1.5 on. Where it is older or the
 // command fails, the register is accessed directly.

@@ -8,6 +8,7 @@
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_alt_ram_commands.h"
 #include "module5/brenq_capabilities.h"
+#include "module5/brenq_life_cycle.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -220,8 +221,6 @@ VEK_STATUS _VekBrenqCloseAltRamConfiguration(VEK_ADAPTER_HANDLE handle) {
     if (brenq_aq_alt_ram_finish_config(_VekBrenqHw(handle), 0, &reset_needed) != BRENQ_SUCCESS) {
         return Fail("Can't finish AltRAM configuration.\n");
     }
-    if (reset_needed) {
-        // PENDING: _VekBrenqPerformHardwareReset (kind 5, global; its result is not used)
-    }
+    if (reset_needed) (void)_VekBrenqPerformHardwareReset(handle, BRENQ_RESET_GLOBAL);
     return VEK_SUCCESS;
 }

@@ -11,11 +11,16 @@
 #include "module5/brenq_firmware.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_integrated_flash.h"
+#include "module5/brenq_life_cycle.h"
 #include "module5/brenq_mac_addresses.h"
+#include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queue_setup.h"
+#include "module5/brenq_queues.h"
+#include "module5/brenq_receive.h"
 #include "module5/brenq_register_access.h"
 #include "module5/brenq_shadow_ram.h"
 #include "module5/brenq_shadow_ram_image.h"
+#include "module5/brenq_transmit.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -28,7 +33,9 @@ void FillLifeCycle(TABLE* table) {
     table->FillFunctionTable = _VekBrenqFillFunctionTable;
     table->InitializeAdapter = _VekBrenqInitializeAdapter;
     table->ReleaseAdapter = _VekBrenqReleaseAdapter;
-    // PENDING: StartAdapter, StopAdapter, ResetAdapter
+    table->StartAdapter = _VekBrenqStartAdapter;
+    table->StopAdapter = _VekBrenqStopAdapter;
+    table->ResetAdapter = _VekBrenqResetAdapter;
 }
 
 void FillRegisters(TABLE* table) {
@@ -74,12 +81,54 @@ void FillOffloads(TABLE* table) {
 
 void FillQueueResources(TABLE* table) {
     table->GetMaxFrameSize = _VekBrenqGetMaxFrameSize;
-    // PENDING: allocating and freeing, counts, current queues, units, descriptor types
+    table->AllocateTransmitResources = _VekBrenqAllocateTransmitResources;
+    table->AllocateReceiveResources = _VekBrenqAllocateReceiveResources;
+    table->AllocateReceiveResourcesPerQueue = _VekBrenqMoveReceiveQueueResources;
+    table->FreeTransmitResources = _VekBrenqFreeTransmitResources;
+    table->FreeReceiveResources = _VekBrenqFreeReceiveResources;
+    table->FreeReceiveResourcesPerQueue = _VekBrenqFreeReceiveResourcesPerQueue;
+    table->GetTransmitDescriptorCount = _VekBrenqGetTransmitDescriptorCount;
+    table->GetReceiveDescriptorCount = _VekBrenqGetReceiveDescriptorCount;
+    table->GetTransmitDescriptor = _VekBrenqCopyTransmitRingRecord;
+    table->GetReceiveDescriptor = _VekBrenqCopyReceiveRingRecord;
+    table->GetTransmitDescriptorByIndex = _VekBrenqCopyTransmitRingRecordByIndex;
+    table->GetReceiveDescriptorByIndex = _VekBrenqCopyReceiveRingRecordByIndex;
+}
+
+void FillQueueControl(TABLE* table, VEK_ADAPTER_EXTENSION_TABLE* extension) {
+    extension->EnableQueue = _VekBrenqEnableQueue;
+    extension->DisableQueue = _VekBrenqDisableQueue;
+    table->DisableRxQueue = _VekBrenqDisableRxQueue;
+    table->IsQueueEnabled = _VekBrenqIsQueueEnabled;
+    table->GetTxQueueCount = _VekBrenqGetTxQueueCount;
+    table->GetRxQueueCount = _VekBrenqGetRxQueueCount;
+    table->SetCurrentTxQueue = _VekBrenqSetCurrentTxQueue;
+    table->SetCurrentRxQueue = _VekBrenqSetCurrentRxQueue;
+    table->GetCurrentTxQueue = _VekBrenqGetCurrentTxQueue;
+    table->GetCurrentRxQueue = _VekBrenqGetCurrentRxQueue;
+    table->SetTransmitUnit = _VekBrenqSetTransmitUnit;
+    table->SetReceiveUnit = _VekBrenqSetReceiveUnit;
+    table->SetRxDescriptorType = _VekBrenqSetRxDescriptorType;
+    table->GetRxDescriptorType = _VekBrenqGetRxDescriptorType;
+    table->SetResourceCalculationMethod = _VekBrenqSetResourceCalculationMethod;
+    table->GetSupportedResourceCalculationMethods = _VekBrenqGetSupportedResourceCalculationMethods;
+    table->SetStoreBadPacket = _VekBrenqSetStoreBadPacket;
 }
 
 void FillTransmitAndReceive(TABLE* table) {
     table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
-    // PENDING: loading, transmitting and receiving
+    table->GetTransmitDescriptorCountOnQueue = _VekBrenqGetTransmitDescriptorCountOnQueue;
+    table->TransmitData = _VekBrenqTransmitData;
+    table->TransmitDataAndConfirm = _VekBrenqTransmitDataAndConfirm;
+    table->TransmitDescriptorOnQueue = _VekBrenqTransmitDescriptorOnQueue;
+    table->TransmitDataAndDescriptorOnQueue = _VekBrenqTransmitDataAndDescriptorOnQueue;
+    table->TransmitDataAndDescriptorOnQueueAndConfirm =
+        _VekBrenqTransmitDataAndDescriptorOnQueueAndConfirm;
+    table->LoadPackets = _VekBrenqLoadPackets;
+    table->TransmitPackets = _VekBrenqTransmitPackets;
+    table->GetReceiveResourceCountOnQueue = _VekBrenqGetReceiveResourceCountOnQueue;
+    table->ReceiveData = _VekBrenqReceiveData;
+    table->ReceiveDataAndDescriptorOnQueue = _VekBrenqReceiveDataAndDescriptorOnQueue;
 }
 
 void FillFiltersAndStatistics(TABLE* table) {
@@ -319,6 +368,7 @@ void _VekBrenqFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t init_flags) 
     FillLink(table);
     FillOffloads(table);
     FillQueueResources(table);
+    FillQueueControl(table, handle->Extension);
     FillTransmitAndReceive(table);
     FillFiltersAndStatistics(table);
     FillNvmExtensions(handle->Extension);

@@ -41,7 +41,7 @@ VEK_STATUS _VekBrenqSetupTransmitQueue(VEK_ADAPTER_HANDLE handle, brenq_queue_ri
 VEK_STATUS _VekBrenqSetupReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekBrenqSetupTransmitQueues(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqSetupDefaultReceiveQueue(VEK_ADAPTER_HANDLE handle);
-// Every queue that has a ring.
+// Both of these; the first failure is the result.
 VEK_STATUS _VekBrenqConfigureQueues(VEK_ADAPTER_HANDLE handle);
 
 // ---- The current queues. Choosing one gives it resources if it has none, and enables it.

@@ -1,0 +1,51 @@
+// What the transmit and receive queues share: their switches and their contexts in host memory.
+#pragma once
+#include <algorithm>
+
+#include "machine/brenq/frames.h"
+
+namespace brenq_model {
+
+constexpr uint32_t MOST_QUEUES = 2048;
+constexpr uint32_t CONTEXT_UNIT = 128;  // bytes, of ring addresses and buffer sizes
+
+enum class DIRECTION { TRANSMIT, RECEIVE };
+
+// A field of a context or a descriptor.
+struct WIDE_BITS {
+    uint32_t Lowest;
+    uint32_t Width;  // at most 64
+
+    uint64_t Of(const uint64_t* words) const {
+        const uint32_t shift = Lowest % 64;
+        uint64_t value = words[Lowest / 64] >> shift;
+        if (shift + Width > 64) value |= words[Lowest / 64 + 1] << (64 - shift);
+        return value & UINT64_MAX >> (64 - Width);
+    }
+    // For a field within one word, which holds zeros there.
+    void Add(uint64_t* words, uint64_t value) const { words[Lowest / 64] |= value << Lowest % 64; }
+};
+
+// ---- host_memory_cache.cpp
+
+// Fills `words` from the start of the queue's context and answers its bus address; 0: the function
+// has none for this queue.
+uint64_t FetchContext(FUNCTION& function, DIRECTION direction, uint32_t queue,
+                      std::span<uint64_t> words);
+
+// ---- queues.cpp
+
+bool IsQueueOn(FUNCTION& function, DIRECTION direction, uint32_t queue);
+
+// ---- transmit_queues.cpp
+
+// Sends what lies between head and tail, if the queue can.
+void RunTransmitQueue(FUNCTION& function, uint32_t queue);
+
+// ---- port.cpp
+
+// For a frame whose bytes end with a check sequence: takes that off and judges it.
+FRAME TakeCheckSequence(FRAME frame);
+std::vector<uint8_t> WithCheckSequence(const FRAME& frame);  // a wrong one, if it is damaged
+
+}  // namespace brenq_model

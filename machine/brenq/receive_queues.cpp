@@ -1,0 +1,115 @@
+// Frames into receive rings. A queue's head lies in its context, so a new context starts it anew.
+#include "machine/brenq/packet.h"
+#include "machine/brenq/queues.h"
+
+namespace brenq_model {
+namespace {
+
+constexpr uint32_t RECEIVE_TAIL = 0x12'8000;
+constexpr uint32_t BAD_FRAMES = 0x25'6BE0;
+constexpr uint32_t KEEP_BAD_FRAMES = Bit(31);
+
+// The context.
+constexpr WIDE_BITS HEAD = {0, 13};
+constexpr WIDE_BITS RING = {32, 57};
+constexpr WIDE_BITS RING_LENGTH = {89, 13};
+constexpr WIDE_BITS BUFFER_SIZE = {102, 7};
+constexpr WIDE_BITS LONG_DESCRIPTORS = {116, 1};
+constexpr WIDE_BITS DROPS_CHECK_SEQUENCE = {117, 1};
+constexpr WIDE_BITS LONGEST_FRAME = {174, 14};
+
+// A descriptor as it is written back.
+constexpr WIDE_BITS TAG = {16, 16};
+constexpr WIDE_BITS HASH = {32, 32};
+constexpr WIDE_BITS DONE = {64, 1};
+constexpr WIDE_BITS LAST = {64 + 1, 1};
+constexpr WIDE_BITS HAS_TAG = {64 + 2, 1};
+constexpr WIDE_BITS HASHED = {64 + 12, 2};
+constexpr uint64_t HASH_IS_VALID = 3;
+constexpr WIDE_BITS DAMAGED = {64 + 19, 1};
+constexpr WIDE_BITS WRONG_IP_CHECKSUM = {64 + 22, 1};
+constexpr WIDE_BITS WRONG_TRANSPORT_CHECKSUM = {64 + 23, 1};
+constexpr WIDE_BITS PACKET_TYPE = {64 + 30, 8};
+constexpr WIDE_BITS LENGTH = {64 + 38, 14};
+
+// By NETWORK, then by TRANSPORT.
+constexpr uint8_t kPacketTypes[3][4] = {{0, 0, 0, 0}, {23, 26, 23, 0x43}, {89, 92, 89, 0x63}};
+
+struct DESCRIPTOR {
+    uint64_t Words[4] = {};
+};
+
+DESCRIPTOR Describe(const FRAME& frame, const HEADERS& headers) {
+    DESCRIPTOR descriptor;
+    uint64_t* words = descriptor.Words;
+    DONE.Add(words, 1);
+    LAST.Add(words, 1);
+    DAMAGED.Add(words, frame.Damaged);
+    WRONG_IP_CHECKSUM.Add(words, IsIpChecksumWrong(frame.Bytes, headers));
+    WRONG_TRANSPORT_CHECKSUM.Add(words, IsTransportChecksumWrong(frame.Bytes, headers));
+    PACKET_TYPE.Add(
+        words,
+        kPacketTypes[static_cast<int>(headers.Network)][static_cast<int>(headers.Transport)]);
+    if (frame.Hash) {
+        HASH.Add(words, *frame.Hash);
+        HASHED.Add(words, HASH_IS_VALID);
+    }
+    if (frame.StripTag && headers.Tagged) {
+        TAG.Add(words, headers.Tag);
+        HAS_TAG.Add(words, 1);
+    }
+    return descriptor;
+}
+
+// The word with the done bit goes last.
+void WriteBack(FUNCTION& function, uint64_t address, const DESCRIPTOR& descriptor, bool is_long) {
+    constexpr uint32_t HALF = sizeof descriptor / 2;
+    if (is_long) MachineDmaWrite(function.Device, address + HALF, &descriptor.Words[2], HALF);
+    MachineDmaWrite(function.Device, address, descriptor.Words, HALF);
+}
+
+}  // namespace
+
+RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame) {
+    if (frame.Damaged && !(Cell(function, BAD_FRAMES) & KEEP_BAD_FRAMES)) return RECEPTION::DAMAGED;
+    if (!IsQueueOn(function, DIRECTION::RECEIVE, queue)) return RECEPTION::QUEUE_OFF;
+    uint64_t context[4] = {};
+    const uint64_t context_address = FetchContext(function, DIRECTION::RECEIVE, queue, context);
+    const uint64_t head = HEAD.Of(context);
+    if (head >= RING_LENGTH.Of(context)) return RECEPTION::QUEUE_OFF;
+    if (head == Cell(function, RECEIVE_TAIL + 4 * queue)) return RECEPTION::NO_BUFFER;
+
+    DESCRIPTOR descriptor = Describe(frame, ParseFrame(frame.Bytes));
+    std::span<const uint8_t> bytes = frame.Bytes;
+    std::vector<uint8_t> changed;
+    if (HAS_TAG.Of(descriptor.Words) || !DROPS_CHECK_SEQUENCE.Of(context)) {
+        changed = WithCheckSequence(frame);
+        if (DROPS_CHECK_SEQUENCE.Of(context)) changed.resize(bytes.size());
+        if (HAS_TAG.Of(descriptor.Words)) {
+            const auto tag = changed.begin() + ETHER_TYPE_OFFSET;
+            changed.erase(tag, tag + VLAN_TAG_BYTES);
+        }
+        bytes = changed;
+    }
+    if (bytes.size() >
+        std::min(LONGEST_FRAME.Of(context), BUFFER_SIZE.Of(context) * CONTEXT_UNIT)) {
+        return RECEPTION::TOO_LONG;
+    }
+    LENGTH.Add(descriptor.Words, bytes.size());
+
+    const bool is_long = LONG_DESCRIPTORS.Of(context);
+    const uint64_t slot =
+        RING.Of(context) * CONTEXT_UNIT + head * sizeof descriptor / (is_long ? 1 : 2);
+    uint64_t buffer = 0;
+    if (!MachineDmaRead(function.Device, slot, &buffer, sizeof buffer) ||
+        !MachineDmaWrite(function.Device, buffer, bytes.data(), bytes.size())) {
+        return RECEPTION::NO_BUFFER;
+    }
+    context[0] -= head;
+    HEAD.Add(context, (head + 1) % RING_LENGTH.Of(context));
+    MachineDmaWrite(function.Device, context_address, context, sizeof context[0]);
+    WriteBack(function, slot, descriptor, is_long);
+    return RECEPTION::STORED;
+}
+
+}  // namespace brenq_model

@@ -1,0 +1,229 @@
+// Descriptors into frames, with checksums, segmentation and tags. Sending takes no time.
+#include "machine/brenq/function.h"
+#include "machine/brenq/packet.h"
+#include "machine/brenq/queues.h"
+#include "machine/brenq/traffic_model.h"
+
+namespace brenq_model {
+namespace {
+
+constexpr uint32_t TRANSMIT_HEAD = 0xE'4000;
+constexpr uint32_t TRANSMIT_TAIL = 0x10'8000;
+constexpr uint32_t QUEUE_OWNER = 0x10'4000;
+constexpr BITS OWNER_NUMBER = {9, 2};
+constexpr uint32_t OWNER_IS_PHYSICAL = 2;
+
+// The queue's context.
+constexpr WIDE_BITS RING = {32, 57};
+constexpr WIDE_BITS TIME_SYNC = {90, 1};
+constexpr WIDE_BITS WRITES_HEAD_BACK = {160, 1};
+constexpr WIDE_BITS RING_LENGTH = {161, 13};
+constexpr WIDE_BITS HEAD_ADDRESS = {192, 64};
+
+constexpr WIDE_BITS TYPE = {64, 4};
+enum : uint64_t { TYPE_DATA = 0, TYPE_CONTEXT = 1, TYPE_DONE = 0xF };
+
+// A data descriptor.
+constexpr WIDE_BITS BUFFER = {0, 64};
+constexpr WIDE_BITS LAST = {64 + 4, 1};
+constexpr WIDE_BITS REPORT = {64 + 5, 1};
+constexpr WIDE_BITS APPEND_CHECK_SEQUENCE = {64 + 6, 1};
+constexpr WIDE_BITS INSERT_TAG = {64 + 7, 1};
+constexpr WIDE_BITS IP_KIND = {64 + 9, 2};
+constexpr uint64_t IPV4_WITH_CHECKSUM = 3;
+constexpr WIDE_BITS TRANSPORT_KIND = {64 + 12, 2};
+constexpr TRANSPORT kTransports[] = {TRANSPORT::OTHER, TRANSPORT::TCP, TRANSPORT::SCTP,
+                                     TRANSPORT::UDP};
+constexpr WIDE_BITS MAC_WORDS = {64 + 16, 7};
+constexpr WIDE_BITS IP_DWORDS = {64 + 23, 7};
+constexpr WIDE_BITS TRANSPORT_DWORDS = {64 + 30, 4};
+constexpr WIDE_BITS SIZE = {64 + 34, 14};
+constexpr WIDE_BITS TAG = {64 + 48, 16};
+
+// A context descriptor.
+constexpr WIDE_BITS OUTER_IP_KIND = {0, 2};
+constexpr WIDE_BITS OUTER_IP_DWORDS = {2, 7};
+constexpr WIDE_BITS TUNNEL_WORDS = {12, 7};
+constexpr WIDE_BITS SEGMENT = {64 + 4, 1};
+constexpr WIDE_BITS SWITCHING = {64 + 8, 2};
+constexpr uint64_t SWITCH_TO_VSI = 3;
+constexpr WIDE_BITS PAYLOAD_LENGTH = {64 + 30, 18};
+constexpr WIDE_BITS SEGMENT_SIZE_OR_VSI = {64 + 50, 14};
+
+constexpr uint32_t IPV4_IDENTIFICATION = 4;
+constexpr uint32_t TCP_SEQUENCE = 4;
+constexpr uint32_t TCP_FLAGS = 13;
+constexpr uint8_t TCP_FINISH_AND_PUSH = 0x09;  // only the last segment keeps them
+
+struct DESCRIPTOR {
+    uint64_t Words[2] = {};
+    uint64_t operator[](WIDE_BITS field) const { return field.Of(Words); }
+};
+
+// What a queue has fetched of the packet whose end is still to come.
+struct PACKET {
+    DESCRIPTOR Context;
+    DESCRIPTOR Data;  // the latest
+    std::vector<uint8_t> Bytes;
+};
+
+struct TRANSMITTER {
+    bool Held = false;
+    std::map<uint32_t, PACKET> Packets;  // by queue
+};
+
+// The headers where the descriptors say they are; none if the packet is too short for that.
+HEADERS InnerHeaders(const PACKET& packet) {
+    HEADERS headers;
+    headers.NetworkAt = 2 * packet.Data[MAC_WORDS] + 4 * packet.Context[OUTER_IP_DWORDS] +
+                        2 * packet.Context[TUNNEL_WORDS];
+    headers.TransportAt = headers.NetworkAt + 4 * packet.Data[IP_DWORDS];
+    headers.End = packet.Bytes.size();
+    if (headers.NetworkAt >= headers.End) return {};
+    headers.Network = packet.Bytes[headers.NetworkAt] >> 4 == 6 ? NETWORK::IPV6 : NETWORK::IPV4;
+    headers.Transport = kTransports[packet.Data[TRANSPORT_KIND]];
+    return HeadersFit(headers) ? headers : HEADERS{};
+}
+
+void PutChecksums(PACKET& packet) {
+    const HEADERS inner = InnerHeaders(packet);
+    if (packet.Data[IP_KIND] == IPV4_WITH_CHECKSUM) PutIpChecksum(packet.Bytes, inner);
+    PutTransportChecksum(packet.Bytes, inner);
+    if (packet.Context[OUTER_IP_KIND] != IPV4_WITH_CHECKSUM) return;
+    HEADERS outer = {.Network = NETWORK::IPV4};
+    outer.NetworkAt = 2 * packet.Data[MAC_WORDS];
+    outer.TransportAt = outer.NetworkAt + 4 * packet.Context[OUTER_IP_DWORDS];
+    outer.End = packet.Bytes.size();
+    if (HeadersFit(outer)) PutIpChecksum(packet.Bytes, outer);
+}
+
+// `frame` tells of the queue.
+void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
+    PutChecksums(packet);
+    if (packet.Data[INSERT_TAG] && packet.Bytes.size() >= ETHER_TYPE_OFFSET) {
+        const auto tag =
+            packet.Bytes.insert(packet.Bytes.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
+        PutBig(&*tag, VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | packet.Data[TAG]);
+    }
+    if (packet.Context[SWITCHING] == SWITCH_TO_VSI)
+        frame.TargetVsi = packet.Context[SEGMENT_SIZE_OR_VSI];
+    frame.Bytes = packet.Bytes;
+    ForwardFrame(function, packet.Data[APPEND_CHECK_SEQUENCE] ? frame : TakeCheckSequence(frame));
+}
+
+void AddTo(uint8_t* field, uint32_t size, uint32_t amount) {
+    PutBig(field, size, GetBig(field, size) + amount);
+}
+
+void AdjustIpHeader(std::vector<uint8_t>& segment, const HEADERS& headers, uint32_t number) {
+    uint8_t* ip = &segment[headers.NetworkAt];
+    const uint32_t length = segment.size() - headers.NetworkAt;
+    if (headers.Network == NETWORK::IPV6)
+        return PutBig(ip + IPV6_LENGTH, 2, length - IPV6_HEADER_BYTES);
+    PutBig(ip + IPV4_LENGTH, 2, length);
+    AddTo(ip + IPV4_IDENTIFICATION, 2, number);
+}
+
+// A packet that its descriptors do not describe is dropped.
+void SendSegments(FUNCTION& function, const PACKET& packet, const FRAME& frame) {
+    const HEADERS headers = InnerHeaders(packet);
+    const uint32_t header_bytes = headers.TransportAt + 4 * packet.Data[TRANSPORT_DWORDS];
+    const uint32_t payload = packet.Context[PAYLOAD_LENGTH];
+    const uint32_t step = packet.Context[SEGMENT_SIZE_OR_VSI];
+    if (headers.Transport != TRANSPORT::TCP || header_bytes <= headers.TransportAt + TCP_FLAGS)
+        return;
+    if (step == 0 || header_bytes + payload != packet.Bytes.size()) return;
+
+    const auto body = packet.Bytes.begin() + header_bytes;
+    for (uint32_t done = 0; done < payload; done += step) {
+        const uint32_t end = std::min(payload, done + step);
+        PACKET segment = {packet.Context, packet.Data, {packet.Bytes.begin(), body}};
+        segment.Bytes.insert(segment.Bytes.end(), body + done, body + end);
+        AdjustIpHeader(segment.Bytes, headers, done / step);
+        uint8_t* tcp = &segment.Bytes[headers.TransportAt];
+        AddTo(tcp + TCP_SEQUENCE, 4, done);
+        if (end != payload) tcp[TCP_FLAGS] &= ~TCP_FINISH_AND_PUSH;
+        SendWhole(function, segment, frame);
+    }
+}
+
+void TakeData(FUNCTION& function, PACKET& packet, const DESCRIPTOR& data, const FRAME& frame) {
+    const size_t had = packet.Bytes.size();
+    packet.Data = data;
+    packet.Bytes.resize(had + data[SIZE]);
+    MachineDmaRead(function.Device, data[BUFFER], packet.Bytes.data() + had, data[SIZE]);
+    if (!data[LAST]) return;
+    if (packet.Context[SEGMENT]) {
+        SendSegments(function, packet, frame);
+    } else if (!packet.Bytes.empty()) {
+        SendWhole(function, packet, frame);
+    }
+    packet.Context = {};
+    packet.Bytes.clear();
+}
+
+bool MaySend(FUNCTION& function, uint32_t queue) {
+    return IsQueueOn(function, DIRECTION::TRANSMIT, queue) &&
+           !function.State.Of<TRANSMITTER>().Held && !IsQueuePredisabled(function, queue) &&
+           Cell(function, QUEUE_OWNER + 4 * queue) ==
+               (OWNER_IS_PHYSICAL | OWNER_NUMBER.With(function.Number));
+}
+
+void WriteTail(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Cell(function, offset) = value;
+    RunTransmitQueue(function, (offset - TRANSMIT_TAIL) / 4);
+}
+
+void WriteHead(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Cell(function, offset) = value;
+    function.State.Of<TRANSMITTER>().Packets.erase((offset - TRANSMIT_HEAD) / 4);
+}
+
+constexpr REGISTER kRegisters[] = {
+    {.Offset = TRANSMIT_HEAD, .Count = MOST_QUEUES, .Write = WriteHead},
+    {.Offset = TRANSMIT_TAIL, .Count = MOST_QUEUES, .Write = WriteTail},
+};
+
+void Reset(FUNCTION& function, RESET kind) { function.State.Of<TRANSMITTER>().Packets.clear(); }
+
+}  // namespace
+
+extern const TOPIC kTransmitQueuesTopic = {.Registers = kRegisters, .Reset = Reset};
+
+void RunTransmitQueue(FUNCTION& function, uint32_t queue) {
+    uint64_t context[4] = {};
+    if (!MaySend(function, queue) || !FetchContext(function, DIRECTION::TRANSMIT, queue, context))
+        return;
+    const uint32_t length = RING_LENGTH.Of(context);
+    const uint32_t tail = Cell(function, TRANSMIT_TAIL + 4 * queue);
+    uint32_t head = Cell(function, TRANSMIT_HEAD + 4 * queue);
+    if (head >= length || tail >= length || head == tail) return;
+
+    PACKET& packet = function.State.Of<TRANSMITTER>().Packets[queue];
+    const FRAME frame = {.Bytes = {}, .Queue = queue, .TimeSync = TIME_SYNC.Of(context) != 0};
+    for (; head != tail; head = (head + 1) % length) {
+        DESCRIPTOR descriptor;
+        const uint64_t slot = RING.Of(context) * CONTEXT_UNIT + head * sizeof descriptor;
+        if (!MachineDmaRead(function.Device, slot, &descriptor, sizeof descriptor)) break;
+        if (descriptor[TYPE] == TYPE_CONTEXT) packet.Context = descriptor;
+        if (descriptor[TYPE] != TYPE_DATA) continue;
+        TakeData(function, packet, descriptor, frame);
+        if (!descriptor[REPORT] || WRITES_HEAD_BACK.Of(context)) continue;
+        TYPE.Add(descriptor.Words, TYPE_DONE);
+        MachineDmaWrite(function.Device, slot, &descriptor, sizeof descriptor);
+    }
+    Cell(function, TRANSMIT_HEAD + 4 * queue) = head;
+    if (WRITES_HEAD_BACK.Of(context))
+        MachineDmaWrite(function.Device, HEAD_ADDRESS.Of(context), &head, sizeof head);
+}
+
+}  // namespace brenq_model
+
+using namespace brenq_model;
+
+void BrenqModelHoldTransmit(MACHINE_DEVICE* device, bool held) {
+    const ENTRY entry(device);
+    entry.Function.State.Of<TRANSMITTER>().Held = held;
+    for (uint32_t queue = 0; queue < entry.Function.QueueCount; queue++)
+        RunTransmitQueue(entry.Function, queue);
+}

@@ -6,6 +6,7 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_flash.h"
+#include "module5/brenq_flash_helpers.h"
 #include "module5/brenq_integrated_flash.h"
 #include "module5/brenq_mac_addresses.h"
 #include "module5/brenq_nvm.h"
@@ -32,14 +33,8 @@ constexpr uint32_t kAlternateAutoLoadSection = 18;
 constexpr REGISTER_STEP kWaitForSectorErase =
     WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_FL_BUSY, 0, 2'000'000, 10'000);
 
-VEK_STATUS Traced(VEK_STATUS status, const char* message_of_failure) {
-    if (status != VEK_SUCCESS) VekDebugPrint(VEK_TRACE_FLASH, "%s", message_of_failure);
-    return status;
-}
-
 VEK_STATUS FailIn(const char* function, VEK_STATUS status, const char* reason) {
-    VekDebugPrint(VEK_TRACE_FLASH, "%s: %s\n", function, reason);
-    return status;
+    return TraceFlashFailure(status, "%s: %s\n", function, reason);
 }
 
 bool IsValidBank(uint16_t control) {
@@ -94,13 +89,13 @@ VEK_STATUS ChangeWords(VEK_ADAPTER_HANDLE handle, std::span<const WORD_CHANGE> c
     SECTOR_BUFFER sector;
     for (size_t i = 0; i < changes.size(); ++i) {
         VEK_STATUS status = LoadSector(handle, changes[i].Offset, &sector);
-        if (status != VEK_SUCCESS) return Traced(status, messages.ReadFailed);
+        if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", messages.ReadFailed);
         uint8_t* bytes = sector.At(changes[i].Offset);
         bytes[0] = static_cast<uint8_t>(changes[i].Value);
         bytes[1] = static_cast<uint8_t>(changes[i].Value >> 8);
         if (i + 1 < changes.size() && sector.Holds(changes[i + 1].Offset)) continue;
         status = StoreSector(handle, sector);
-        if (status != VEK_SUCCESS) return Traced(status, messages.WriteFailed);
+        if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", messages.WriteFailed);
     }
     return VEK_SUCCESS;
 }
@@ -121,7 +116,7 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
     status = VekReadFlash16(handle, base + BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER * kWordBytes,
                             &pointer);
     if (status != VEK_SUCCESS) {
-        return Traced(status, "ERROR: Failed to get Immediate Fiels module offset\n");
+        return TraceFlashFailure(status, "ERROR: Failed to get Immediate Fiels module offset\n");
     }
     if (_VekBrenqPointsNowhere(pointer)) {
         return _VekBrenqTraceNvmFailure(VEK_NOT_SUPPORTED_IN_MODE,
@@ -133,7 +128,7 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
     uint16_t length = 0;
     status = VekReadFlash16(handle, module, &length);
     if (status != VEK_SUCCESS) {
-        return Traced(status, "ERROR: Failed to get Immediate Fiels module size\n");
+        return TraceFlashFailure(status, "ERROR: Failed to get Immediate Fiels module size\n");
     }
     pairs->Start = module + kWordBytes;
     pairs->End = pairs->Start + length * kWordBytes;
@@ -148,9 +143,9 @@ VEK_STATUS FindFieldValue(VEK_ADAPTER_HANDLE handle, uint16_t field, uint32_t* v
     SECTOR_BUFFER sector;
     for (uint32_t id = pairs.Start; id + kWordBytes < pairs.End; id += 2 * kWordBytes) {
         status = LoadSector(handle, id, &sector);
-        if (status != VEK_SUCCESS) return Traced(status, kFieldMessages.ReadFailed);
-        const uint8_t* bytes = sector.At(id);
-        if ((bytes[0] | bytes[1] << 8) != field) continue;
+        if (status != VEK_SUCCESS)
+            return TraceFlashFailure(status, "%s", kFieldMessages.ReadFailed);
+        if (ImageWord(sector.At(id), 0) != field) continue;
         *value_offset = id + kWordBytes;
         return VEK_SUCCESS;
     }
@@ -197,15 +192,16 @@ bool IsSectorOfPart(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
 }  // namespace
 
 VEK_STATUS _VekBrenqBlankFlashGetShadowRamOffset(VEK_ADAPTER_HANDLE handle, uint32_t* base) {
-    if (base == nullptr) return Traced(VEK_INVALID_PARAMETER, "ERROR: Invalid parameter\n");
+    if (base == nullptr)
+        return TraceFlashFailure(VEK_INVALID_PARAMETER, "ERROR: Invalid parameter\n");
     uint16_t first = 0;
     VEK_STATUS status = VekReadFlash16(handle, 0, &first);
-    if (status != VEK_SUCCESS) return Traced(status, "ERROR: Flash read failed\n");
+    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: Flash read failed\n");
     uint16_t second = 0;
     status = VekReadFlash16(handle, kBankBytes, &second);
-    if (status != VEK_SUCCESS) return Traced(status, "ERROR: flash read failed\n");
+    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: flash read failed\n");
     if (IsValidBank(first) && IsValidBank(second)) {
-        return Traced(VEK_FLASH_INDEX_BAD, "ERROR: both banks marked valid\n");
+        return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "ERROR: both banks marked valid\n");
     }
     *base = IsValidBank(first) ? 0 : kBankBytes;
     return VEK_SUCCESS;
@@ -251,13 +247,15 @@ VEK_STATUS _VekBrenqBlankFlashCalculateChecksum(VEK_ADAPTER_HANDLE handle, uint1
     VekTraceEntry();
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
-    if (status != VEK_SUCCESS) return Traced(status, "Failed to get Shadow RAM pointer\n");
+    if (status != VEK_SUCCESS)
+        return TraceFlashFailure(status, "Failed to get Shadow RAM pointer\n");
     uint32_t vpd = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kVpdSection, &vpd);
-    if (status != VEK_SUCCESS) return Traced(status, "Failed to get VPD pointer\n");
+    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Failed to get VPD pointer\n");
     uint32_t auto_load = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kAlternateAutoLoadSection, &auto_load);
-    if (status != VEK_SUCCESS) return Traced(status, "Failed to get PCIe ALT Auto-Load pointer\n");
+    if (status != VEK_SUCCESS)
+        return TraceFlashFailure(status, "Failed to get PCIe ALT Auto-Load pointer\n");
 
     uint16_t sum = 0;
     for (uint32_t word = 0; word < BRENQ_NVM_BANK_WORDS; ++word) {
@@ -268,8 +266,7 @@ VEK_STATUS _VekBrenqBlankFlashCalculateChecksum(VEK_ADAPTER_HANDLE handle, uint1
         uint16_t value = 0;
         status = _VekBrenqReadFlash16(handle, offset, &value);
         if (status != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_FLASH, "Failed to read flash at offset: %x\n", offset);
-            return status;
+            return TraceFlashFailure(status, "Failed to read flash at offset: %x\n", offset);
         }
         sum += value;
     }
@@ -281,10 +278,12 @@ VEK_STATUS _VekBrenqBlankFlashUpdateChecksum(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
-    if (status != VEK_SUCCESS) return Traced(status, "ERROR: Failed to get ShadowRam pointer\n");
+    if (status != VEK_SUCCESS)
+        return TraceFlashFailure(status, "ERROR: Failed to get ShadowRam pointer\n");
     WORD_CHANGE change = {base + BRENQ_NVM_WORD_CHECKSUM * kWordBytes, 0};
     status = _VekBrenqBlankFlashCalculateChecksum(handle, &change.Value);
-    if (status != VEK_SUCCESS) return Traced(status, "ERROR: Failed calculate checksum\n");
+    if (status != VEK_SUCCESS)
+        return TraceFlashFailure(status, "ERROR: Failed calculate checksum\n");
     return ChangeWords(handle, {&change, 1}, kChecksumMessages);
 }
 
@@ -306,7 +305,8 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
     // The place comes first, so that a wrong index changes no field.
     WORD_CHANGE changes[BRENQ_ADDRESS_WORDS] = {};
     VEK_STATUS status = PlanAddressChanges(handle, kind, index, address, changes);
-    if (status != VEK_SUCCESS) return Traced(status, "ERROR: Failed to get MAC address offset\n");
+    if (status != VEK_SUCCESS)
+        return TraceFlashFailure(status, "ERROR: Failed to get MAC address offset\n");
     status = WriteAddressFields(handle, kind, address);
     return status != VEK_SUCCESS ? status : ChangeWords(handle, changes, kFieldMessages);
 }
@@ -314,25 +314,28 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
 VEK_STATUS _VekBrenqReadFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector, uint8_t* buffer,
                                     uint32_t* size) {
     if (buffer == nullptr || size == nullptr || sector > UINT32_MAX / kSectorBytes) {
-        return Traced(VEK_INVALID_PARAMETER, "_VekBrenqReadFlashSector error: Invalid argument\n");
+        return TraceFlashFailure(VEK_INVALID_PARAMETER,
+                                 "_VekBrenqReadFlashSector error: Invalid argument\n");
     }
     if (*size < kSectorBytes) {
-        return Traced(VEK_FLASH_READ_FAILED, "_VekBrenqReadFlashSector error: buffer too small\n");
+        return TraceFlashFailure(VEK_FLASH_READ_FAILED,
+                                 "_VekBrenqReadFlashSector error: buffer too small\n");
     }
     *size = kSectorBytes;
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < kSectorBytes && status == VEK_SUCCESS; ++i) {
         status = VekReadFlash8(handle, sector * kSectorBytes + i, &buffer[i]);
     }
-    return Traced(status, "_VekBrenqReadFlashSector error: flash read failed");
+    return TraceFlashFailure(status, "_VekBrenqReadFlashSector error: flash read failed");
 }
 
 VEK_STATUS _VekBrenqEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
     if (!IsSectorOfPart(handle, sector)) return VEK_INVALID_PARAMETER;
     if (_VekBrenqWaitForFlashIdle(handle, 0, 0)) {
-        return Traced(VEK_FLASH_WRITE_FAILED,
-                      "Flash is busy (or you are in the normal programming mode)and is not "
-                      "clearing. Erase did not succeed.\n");
+        return TraceFlashFailure(
+            VEK_FLASH_WRITE_FAILED,
+            "Flash is busy (or you are in the normal programming mode)and is not "
+            "clearing. Erase did not succeed.\n");
     }
     const uint32_t command = PutBits(PutBits(0u, BRENQ_FLASH_CONTROL_SECTOR, sector),
                                      BRENQ_FLASH_CONTROL_ERASE_SECTOR, 1);
@@ -353,15 +356,13 @@ VEK_STATUS _VekBrenqWriteFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector,
     if (!_VekBrenqBypassesFirmware(handle)) return VEK_NOT_IMPLEMENTED;
     VEK_STATUS status = _VekBrenqEraseFlashSector(handle, sector);
     if (status != VEK_SUCCESS) {
-        VekDebugPrint(VEK_TRACE_FLASH, "%s: error erasing sector: 0x%X\n", __func__, sector);
-        return status;
+        return TraceFlashFailure(status, "%s: error erasing sector: 0x%X\n", __func__, sector);
     }
     for (uint32_t i = 0; i < kSectorBytes; ++i) {
         status = _VekBrenqWriteFlash8(handle, sector * kSectorBytes + i, data[i]);
         if (status != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_FLASH, "%s: error writing sector: 0x%X, byte: 0x%X\n", __func__,
-                          sector, i);
-            return status;
+            return TraceFlashFailure(status, "%s: error writing sector: 0x%X, byte: 0x%X\n",
+                                     __func__, sector, i);
         }
     }
     return VEK_SUCCESS;

@@ -229,7 +229,7 @@ void FillBaseDriverShadowRam(TABLE* table) {
     table->ReadEepromBuffer16 = _VekBrenqBaseDriverReadEepromBuffer16;
     table->WriteEeprom16 = _VekBrenqBaseDriverWriteEeprom16;
     table->UpdateEepromChecksum = _VekBrenqBaseDriverUpdateEepromChecksum;
-    // PENDING: _VekBrenqBaseDriverWriteSharedEepromImage
+    table->WriteSharedEepromImage = _VekBrenqBaseDriverWriteSharedEepromImage;
     FillNvmVerification(table);
 }
 

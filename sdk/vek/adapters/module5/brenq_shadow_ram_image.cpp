@@ -120,6 +120,52 @@ VEK_STATUS WriteChunks(const IMAGE& image, std::span<uint16_t> buffer) {
     return VekFirstFailure(status, VekUpdateEepromChecksum(image.Handle));
 }
 
+// ---- Writing through the base driver
+
+// The first and the last sector, where the read-only words lie, go word by word.
+constexpr uint32_t kFirstWholeSectorWord = BRENQ_NVM_SECTOR_WORDS;
+constexpr uint32_t kLastSectorWord = BRENQ_NVM_BANK_WORDS - BRENQ_NVM_SECTOR_WORDS;
+constexpr uint32_t kBaseDriverLimitMs = 4000;
+constexpr uint32_t kWordPollUs = 1000;
+constexpr uint32_t kSectorPollUs = 20'000;
+
+// *phase moves on once the base driver has begun the update.
+VEK_STATUS SendToBaseDriver(const IMAGE& image, uint32_t first, uint32_t count, uint32_t poll_us,
+                            uint32_t* phase) {
+    const uint32_t offset = first * kWordBytes;
+    const uint32_t length = count * kWordBytes;
+    VekDebugPrint(VEK_TRACE_EEPROM, "Write offset: 0x%X, data size %d.\n", offset, length);
+    const VEK_STATUS status = _VekBrenqBaseDriverRetry([&] {
+        return VekBaseDriverNvmCommand(image.Handle, *phase, BRENQ_NVM_MODULE_SHADOW_RAM, offset,
+                                       image.Words + first, length);
+    });
+    if (status != VEK_SUCCESS && status != VEK_FLASH_REGION_PROTECTED) {
+        (void)_VekBrenqBaseDriverFinishNvmUpdate(image.Handle, BRENQ_NVM_MODULE_SHADOW_RAM);
+        VekDebugPrint(VEK_TRACE_EEPROM, "Error: Can not write Shadow RAM, offset: %d.\n", offset);
+        return status;
+    }
+    if (status == VEK_SUCCESS) *phase = BRENQ_BASE_DRIVER_FURTHER_WRITE;
+    return _VekBrenqBaseDriverWaitForStatus(image.Handle, kBaseDriverLimitMs, poll_us);
+}
+
+VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version) {
+    uint32_t phase = BRENQ_BASE_DRIVER_FIRST_WRITE;
+    for (uint32_t word = 0, count = 0; word < image.WordCount; word += count) {
+        const bool whole_sector = word >= kFirstWholeSectorWord && word < kLastSectorWord;
+        count = whole_sector ? LengthBelow(word, BRENQ_NVM_SECTOR_WORDS, image.WordCount) : 1;
+        if (!whole_sector &&
+            (image.IsUnchanged(word) ||
+             _VekBrenqIsFlashModulePointer(image.Handle, firmware_version, word))) {
+            continue;
+        }
+        const VEK_STATUS status = SendToBaseDriver(
+            image, word, count, whole_sector ? kSectorPollUs : kWordPollUs, &phase);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return _VekBrenqTraceNvmFailure(VekUpdateEepromChecksum(image.Handle),
+                                    "Error: Can not update Shadow RAM checksum in flash.\n");
+}
+
 // ---- Protected blocks
 
 using BLOCKS = std::span<brenq_protected_block>;
@@ -305,6 +351,26 @@ VEK_STATUS _VekBrenqWriteShadowRamImageKeepConfig(VEK_ADAPTER_HANDLE handle, uin
     (void)VekReleaseFlashOwnership(handle);
     if (status != VEK_SUCCESS || write != 1) return status;
     return VekWriteSharedEepromImage(handle, image, word_count, false, true, current);
+}
+
+VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                                     uint32_t word_count, uint8_t overwrite_mac,
+                                                     uint8_t overwrite_pointers,
+                                                     const uint16_t* current) {
+    VEK_STATUS status = RequireShadowRam(handle, __func__);
+    if (status != VEK_SUCCESS) return status;
+    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    if (current == nullptr) return VEK_INVALID_PARAMETER;
+    uint32_t version = 0;
+    status = _VekBrenqReadFirmwareModuleVersion(handle, &version);
+    if (status != VEK_SUCCESS)
+        return _VekBrenqTraceNvmFailure(status, "Can't read flash module.\n");
+    VekDebugPrint(VEK_TRACE_EEPROM, "FW version from flash: %X.\n", version);
+
+    IMAGE target = {handle, image, word_count, current};
+    if (!overwrite_mac) status = KeepMacAddresses(target, __func__);
+    if (status == VEK_SUCCESS) status = CutToShadowRam(&target);
+    return status != VEK_SUCCESS ? status : WriteThroughBaseDriver(target, version);
 }
 
 VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,

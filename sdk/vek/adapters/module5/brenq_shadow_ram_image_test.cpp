@@ -1,0 +1,357 @@
+#include "module5/brenq_shadow_ram_image.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include "module5/brenq_fixture.h"
+#include "module5/brenq_log_fixture.h"
+#include "module5/brenq_protected_blocks.h"
+#include "vek/operations.h"
+#include "vek/os.h"
+
+namespace {
+
+using WORDS = std::vector<uint16_t>;
+
+constexpr const char* kSecondGeneration = "device=0x37CC";
+constexpr uint32_t kChecksum = 0x3F;
+constexpr uint32_t kAllKinds = 0x10C0;
+constexpr uint32_t kLanAddress = 0x281;  // places in the model's image
+constexpr uint32_t kFilling = 0x1000;
+
+// What the adapter would start with.
+WORDS SavedWords(MACHINE_DEVICE* device) {
+    WORDS words(0x8000);
+    std::memcpy(words.data(), &BrenqModelFlash(device)[BrenqModelBank(device)], 0x1'0000);
+    return words;
+}
+
+void ExpectOneValidBank(MACHINE_DEVICE* device) {
+    const auto flash = BrenqModelFlash(device);
+    EXPECT_NE((flash[0] & 0xC0) == 0x40, (flash[0x1'0000] & 0xC0) == 0x40);
+    MachineRestart();
+    EXPECT_EQ(BrenqModelWord(device, kChecksum), BrenqModelChecksum(device));
+}
+
+void ExpectNothingHeld(MACHINE_DEVICE* device) {
+    EXPECT_EQ(BrenqModelNvmAccess(device), 0u);
+    EXPECT_TRUE(IsBrenqToolsQueueFree(device));
+}
+
+bool EqualButForChecksum(WORDS a, const WORDS& b) {
+    a[kChecksum] = b[kChecksum];
+    return a == b;
+}
+
+WORDS NewRelease(WORDS words) {
+    words[0x18] = 0x6001;
+    for (size_t word = kFilling; word < words.size(); ++word) words[word] ^= 0x5A5A;
+    return words;
+}
+
+// Offset and length in bytes of each write that the firmware was sent.
+using WRITES = std::vector<std::pair<uint32_t, uint32_t>>;
+WRITES Writes(MACHINE_DEVICE* device) {
+    WRITES writes;
+    for (const BRENQ_MODEL_COMMAND& command : BrenqModelCommands(device)) {
+        if (command.Request.Opcode() != 0x0703) continue;
+        writes.emplace_back(command.Request.Get(20, 4), command.Request.Get(18, 2));
+    }
+    return writes;
+}
+
+TEST(BrenqShadowRamImage, AnUpdateKeepsAddressesAndPointers) {
+    for (const char* settings : {"", kSecondGeneration, "direct=1"}) {
+        SCOPED_TRACE(settings);
+        BRENQ_OPEN_BENCH bench(settings);
+        const WORDS current = BrenqModelShadowRam(bench.Device);
+        const WORDS expected = NewRelease(current);
+        WORDS image = expected;
+        image[kLanAddress] = image[0x03] = image[0x46] = 0x1234;
+        image.resize(0x9000);
+        ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected));
+        EXPECT_EQ(image[0x46], current[0x46]);
+        EXPECT_EQ(image[0x03], settings == kSecondGeneration ? 0x1234 : current[0x03]);
+        ExpectNothingHeld(bench.Device);
+        bench.Close();
+        ExpectOneValidBank(bench.Device);
+    }
+}
+
+TEST(BrenqShadowRamImage, ARefusedChunkGoesByItsChangedWordsAndTheLastOneIsShort) {
+    BRENQ_OPEN_BENCH bench;
+    const WORDS current = BrenqModelShadowRam(bench.Device);
+    WORDS image(current.begin(), current.begin() + 2 * 2048 + 100);
+    image[0x05] = image[kLanAddress] = image.back() = 0x1234;
+    BrenqModelForgetCommands(bench.Device);
+    ASSERT_EQ(
+        VekWriteSharedEepromImage(bench.Handle, image.data(), image.size(), 1, 1, current.data()),
+        VEK_SUCCESS);
+    EXPECT_EQ(
+        Writes(bench.Device),
+        (WRITES{{0, 4096}, {10, 2}, {2 * kLanAddress, 2}, {4096, 4096}, {8192, 200}, {126, 2}}));
+    WORDS expected = current;
+    expected[kLanAddress] = expected[image.size() - 1] = 0x1234;
+    EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected));
+}
+
+// Makes the first event fail, then the second, until a run meets no failure.
+template <typename Run>
+void FailEachInTurn(MACHINE_EVENT event, Run run) {
+    for (uint32_t n = 1; !testing::Test::HasFailure(); ++n) {
+        SCOPED_TRACE(n);
+        if (!run([&] { MachineFail(event, n); })) return;
+    }
+}
+
+bool EndFailures() {
+    const bool failed = MachineFailed();
+    MachineFail(MACHINE_COMMAND, 0);
+    MachineFail(MACHINE_ALLOCATION, 0);
+    return failed;
+}
+
+TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
+    using enum BRENQ_MODEL_FAILURE;
+    const std::pair<MACHINE_EVENT, BRENQ_MODEL_FAILURE> failures[] = {
+        {MACHINE_COMMAND, ERROR},
+        {MACHINE_COMMAND, SILENCE},
+        {MACHINE_ALLOCATION, ERROR},
+    };
+    for (const auto& failure : failures) {
+        FailEachInTurn(failure.first, [&](auto arm) {
+            BRENQ_OPEN_BENCH bench(kSecondGeneration);
+            BrenqModelSwitches(bench.Device).Failure = failure.second;
+            const WORDS old = BrenqModelShadowRam(bench.Device);
+            WORDS wanted = old;
+            wanted[0x18] = wanted[0x900] = wanted[0x1000] = wanted[0x1003] = 0x1234;
+            WORDS image(wanted.begin(), wanted.begin() + 0x1004);
+            image[0x0B] = 0;
+            arm();
+            const VEK_STATUS status =
+                VekWriteEepromImage(bench.Handle, image.data(), image.size(), 1, old.data());
+            const bool failed = EndFailures();
+
+            const WORDS saved = SavedWords(bench.Device);
+            if (!failed) {
+                EXPECT_EQ(status, VEK_SUCCESS);
+            }
+            if (status == VEK_SUCCESS) {
+                EXPECT_TRUE(EqualButForChecksum(saved, wanted));
+            }
+            WORDS rest = saved;
+            for (const uint32_t word : {0x18, 0x900, 0x1000, 0x1003}) {
+                if (rest[word] == wanted[word]) rest[word] = old[word];
+            }
+            EXPECT_TRUE(EqualButForChecksum(rest, old));
+            EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+            bench.Close();
+            ExpectOneValidBank(bench.Device);
+            return failed;
+        });
+    }
+}
+
+TEST(BrenqShadowRamImage, AnImageWithoutPlaceForTheAddressesIsNotWritten) {
+    BRENQ_OPEN_BENCH bench;
+    WORDS image = BrenqModelShadowRam(bench.Device);
+    image[kLanAddress] = 0;
+    WORDS buffer(0x300, 7);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x310, 0, nullptr),
+              VEK_EEPROM_INDEX_BAD);
+    EXPECT_EQ(VekWriteEepromImageToBuffer(bench.Handle, image.data(), 100, 0, buffer.data(), 0x300),
+              VEK_EEPROM_INDEX_BAD);
+    EXPECT_EQ(buffer[100], 7);
+    EXPECT_EQ(Writes(bench.Device), WRITES{});
+
+    for (const uint8_t overwrite_mac : {1, 0}) {
+        image[kLanAddress] = 0;
+        EXPECT_EQ(VekWriteEepromImageToBuffer(bench.Handle, image.data(), image.size(),
+                                              overwrite_mac, buffer.data(), buffer.size()),
+                  VEK_SUCCESS);
+        EXPECT_EQ(buffer[kLanAddress], overwrite_mac ? 0 : 0x5402);
+    }
+}
+
+// With other contents in all five protected blocks, and the last of them at another place.
+WORDS WithOtherSettings(WORDS words) {
+    words[0x37] = 0x700;
+    words[0x700] = 16;
+    for (const uint32_t word : {0x485, 0x4A8, 0x4C1, 0x33, 0x710}) words[word] = 0x1234;
+    return words;
+}
+
+TEST(BrenqKeepConfig, TheAdaptersBlocksGoIntoTheNewImage) {
+    for (const char* settings : {"", kSecondGeneration}) {
+        SCOPED_TRACE(settings);
+        BRENQ_OPEN_BENCH bench(settings);
+        const WORDS own = BrenqModelShadowRam(bench.Device);
+        WORDS image = WithOtherSettings(NewRelease(own));
+        WORDS expected = NewRelease(own);
+        expected[0x37] = 0x700;
+        std::copy_n(&own[own[0x37]], 17, &expected[0x700]);
+        image[kLanAddress] = 0;
+        ASSERT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 1,
+                                                nullptr, kAllKinds, nullptr, 0),
+                  VEK_SUCCESS);
+        EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected));
+        ExpectNothingHeld(bench.Device);
+    }
+}
+
+TEST(BrenqKeepConfig, TheCallerChoosesBlocksAndTheirSource) {
+    BRENQ_OPEN_BENCH bench;
+    const WORDS own = BrenqModelShadowRam(bench.Device);
+    const WORDS current = WithOtherSettings(own);
+    WORDS image = own;
+    EXPECT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 0,
+                                            current.data(), 0x80, nullptr, 0),
+              VEK_SUCCESS);
+    brenq_protected_block block = {0x33, 0x40, false, 0, 1, 0xFFFF, nullptr};
+    EXPECT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 0,
+                                            current.data(), 0, &block, 1),
+              VEK_SUCCESS);
+    ASSERT_NE(block.data, nullptr);
+    EXPECT_EQ(block.data[0], 0x1234);
+    VekFreeMemory(block.data);
+
+    WORDS expected = own;
+    expected[0x485] = expected[0x33] = 0x1234;
+    EXPECT_TRUE(image == expected);
+    EXPECT_EQ(Writes(bench.Device), WRITES{});
+}
+
+TEST(BrenqKeepConfig, AnImageThatDoesNotFitIsNotWritten) {
+    struct {
+        const char* what;
+        uint32_t word;
+        uint16_t value;
+        uint32_t kinds;
+        VEK_STATUS status;
+    } const cases[] = {
+        {"another size", 0x4C0, 13, kAllKinds, VEK_EEPROM_MERGE_FAILED},
+        {"no such block", 0x30, 0xFFFF, kAllKinds, VEK_EEPROM_MERGE_FAILED},
+        {"pointer beyond the image", 0x30, 0x9000, kAllKinds, VEK_EEPROM_READ_FAILED},
+        {"no block chosen", 0x18, 0, 0, VEK_NOT_IMPLEMENTED},
+    };
+    BRENQ_OPEN_BENCH bench;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        WORDS image = BrenqModelShadowRam(bench.Device);
+        image[c.word] = c.value;
+        EXPECT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 1,
+                                                nullptr, c.kinds, nullptr, 0),
+                  c.status);
+        EXPECT_EQ(Writes(bench.Device), WRITES{});
+        ExpectNothingHeld(bench.Device);
+    }
+}
+
+TEST(BrenqPreservation, TheAllocationOfFunctionsIsKeptWhenItsLengthIsTheSame) {
+    BRENQ_OPEN_BENCH bench;
+    const WORDS own = BrenqModelShadowRam(bench.Device);
+    for (const uint16_t length : {16, 15}) {
+        WORDS image(0x100);
+        image[0x48] = 0x60;
+        image[0x65] = 0x8A;
+        image[0xEF] = length;
+        WORDS expected = image;
+        expected[0x64] = own[0x204];
+        if (length == 16) std::copy_n(&own[0x221], 16, &expected[0xF0]);
+        EXPECT_EQ(_VekBrenqPreservePfAllocation(bench.Handle, image.data(), 0x100), VEK_SUCCESS);
+        EXPECT_EQ(image, expected);
+        EXPECT_EQ(_VekBrenqPreservePfAllocation(bench.Handle, image.data(), 0xFF),
+                  length == 16 ? VEK_EEPROM_INDEX_BAD : VEK_SUCCESS);
+    }
+}
+
+TEST(BrenqPreservation, FeaturesThatBothHaveGetTheAdaptersValues) {
+    BRENQ_OPEN_BENCH bench;
+    WORDS image(0x50);
+    image[0x49] = 0x50;
+    WORDS expected = image;
+    image.insert(image.end(), {8, 0x0002, 7, 0xFF01, 7, 0xFFF1, 7, 0x0002, 7});
+    expected.insert(expected.end(), {8, 0x0002, 0x0020, 0xFF01, 7, 0xFFF1, 0x0501, 0x0002, 7});
+    EXPECT_EQ(VekPreserveFeatureConfiguration(bench.Handle, image.data(), image.size()),
+              VEK_SUCCESS);
+    EXPECT_EQ(image, expected);
+    image[0x49] = 0x7FFF;
+    EXPECT_EQ(VekPreserveFeatureConfiguration(bench.Handle, image.data(), image.size()),
+              VEK_NOT_ENABLED);
+}
+
+// Each carries something over into the image, and writes nothing to the adapter.
+using PRESERVER = VEK_STATUS (*)(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count);
+constexpr PRESERVER kPreservers[] = {
+    _VekBrenqWritePointersToImage,
+    _VekBrenqPreservePfAllocation,
+    VekPreserveFeatureConfiguration,
+    [](VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count) {
+        return VekWriteEepromImageKeepConfig(handle, image, word_count, 0, nullptr, 0x1040, nullptr,
+                                             0);
+    },
+    [](VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count) {
+        uint16_t first = 0;
+        return VekWriteEepromImageToBuffer(handle, image, word_count, 0, &first, 1);
+    },
+};
+
+TEST(BrenqPreservation, NoFailedReadPassesForTheAdaptersData) {
+    BRENQ_OPEN_BENCH bench(kSecondGeneration, kBrenqOwnQueueFlags);
+    WORDS foreign = BrenqModelShadowRam(bench.Device);
+    for (const uint32_t word : {0x0B, 0x204, 0x225, 0x504, 0x4A8, 0x141, 0x14F, 0x2BF, 0x310}) {
+        foreign[word] = 0x1234;
+    }
+    for (const PRESERVER preserve : kPreservers) {
+        WORDS expected = foreign;
+        ASSERT_EQ(preserve(bench.Handle, expected.data(), expected.size()), VEK_SUCCESS);
+        ASSERT_TRUE(expected != foreign);
+        for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
+            // The addresses take hundreds of commands, in a pattern that repeats.
+            for (uint32_t n = 1; true; n += n < 60 ? 1 : 23) {
+                WORDS image = foreign;
+                MachineFail(event, n);
+                const VEK_STATUS status = preserve(bench.Handle, image.data(), image.size());
+                if (!EndFailures()) break;
+                ASSERT_TRUE(status != VEK_SUCCESS || image == expected) << n;
+            }
+        }
+    }
+}
+
+// The address sanitizer guards the ends of the images.
+TEST(BrenqPreservation, CutAndDamagedImagesAreNeverOverrun) {
+    BRENQ_OPEN_BENCH bench("", kBrenqOwnQueueFlags);
+    const WORDS own = BrenqModelShadowRam(bench.Device);
+    constexpr uint16_t kPlaces[] = {0x07,  0x28,  0x29,  0x30,  0x37,  0x3B,  0x48,  0x49,
+                                    0x4E,  0x107, 0x10B, 0x10E, 0x115, 0x12F, 0x136, 0x178,
+                                    0x205, 0x217, 0x218, 0x220, 0x4A0, 0x500, 0x540};
+    std::mt19937 random(1);
+    for (uint32_t round = 0; round < 200; ++round) {
+        const uint32_t size = round % 4 == 0 ? 1 + round * 7 : 0x580;
+        WORDS damaged(own.begin(), own.begin() + 0x580);
+        damaged[0x2B] = round % 3 == 0 ? 0x4000 : 0x3000;
+        const uint32_t limits[] = {0x1'0000, 0x600, 8};
+        for (uint32_t i = 0; i < round % 4; ++i) {
+            damaged[kPlaces[random() % std::size(kPlaces)]] =
+                size - random() % limits[random() % 3];
+        }
+        if (round % 20 == 1) std::ranges::generate(damaged, [&] { return random() % 0x600; });
+        for (const PRESERVER preserve : kPreservers) {
+            WORDS image(damaged.begin(), damaged.begin() + size);
+            const VEK_STATUS status = preserve(bench.Handle, image.data(), size);
+            if (size < 0x200 && preserve != kPreservers[0]) {
+                EXPECT_NE(status, VEK_SUCCESS);
+            }
+        }
+    }
+    EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == own);
+    EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+}
+
+}  // namespace

@@ -7,6 +7,7 @@
 #include "module5/brenq_flash.h"
 #include "module5/brenq_function_table.h"
 #include "module5/brenq_osdep.h"
+#include "module5/brenq_phy.h"
 #include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queue_setup.h"
 #include "module5/brenq_register_access.h"
@@ -156,8 +157,7 @@ VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
 }
 
 void LookForExternalPhy(VEK_ADAPTER_HANDLE handle) {
-    const VEK_STATUS status = VEK_NOT_IMPLEMENTED;  // PENDING: _VekBrenqFillExternalPhyInfo
-    if (status == VEK_SUCCESS) return;
+    if (_VekBrenqFillExternalPhyInfo(handle) == VEK_SUCCESS) return;
     VekDebugPrint(VEK_TRACE_INIT, "Warning: Unable to retrieve external PHY information.\n");
 }
 

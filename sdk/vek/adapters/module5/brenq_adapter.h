@@ -18,6 +18,14 @@ constexpr uint32_t BRENQ_STATISTICS_COUNT = 102;
 struct brenq_queue_ring;
 struct wardel_sc_dev;
 
+// The small EEPROM on the board that says which PHY is fitted.
+struct BRENQ_PHY_ID_NVM {
+    uint8_t DeviceAddress;
+    uint8_t MdioPort;
+    uint32_t Size;  // bytes
+    bool Present;
+};
+
 // Zero-filled by the opening. The release frees it with all that its pointers lead to.
 struct VEK_BRENQ_ADAPTER_INTERFACE {
     brenq_hw Hw;  // first: other libraries take the private area for it
@@ -57,6 +65,11 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint32_t SavedMacSetup;  // from before MAC loopback was entered
     bool VsiLoopback;
     uint32_t VsiLoopbackNumber;  // the VSI that transmitted frames are switched to meanwhile
+
+    // The external PHY.
+    uint32_t ExternalPhyType;  // 0: none
+    uint32_t ExternalPhyId;
+    BRENQ_PHY_ID_NVM PhyIdNvm;
 
     // Counters since the last clearing, and what the hardware's stood at then.
     uint64_t Statistics[BRENQ_STATISTICS_COUNT];

@@ -10,9 +10,17 @@
 #include "module5/brenq_feature_config.h"
 #include "module5/brenq_firmware.h"
 #include "module5/brenq_flash.h"
+#include "module5/brenq_i2c.h"
+#include "module5/brenq_i2c_combined.h"
 #include "module5/brenq_integrated_flash.h"
+#include "module5/brenq_leds.h"
 #include "module5/brenq_life_cycle.h"
 #include "module5/brenq_mac_addresses.h"
+#include "module5/brenq_phy.h"
+#include "module5/brenq_phy_id_nvm.h"
+#include "module5/brenq_qlx.h"
+#include "module5/brenq_qlx_eeprom.h"
+#include "module5/brenq_qlx_firmware.h"
 #include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queue_setup.h"
 #include "module5/brenq_queues.h"
@@ -20,6 +28,7 @@
 #include "module5/brenq_register_access.h"
 #include "module5/brenq_shadow_ram.h"
 #include "module5/brenq_shadow_ram_image.h"
+#include "module5/brenq_sideband.h"
 #include "module5/brenq_transmit.h"
 #include "vek/pci_ids.h"
 
@@ -62,12 +71,37 @@ void FillNvmQueries(TABLE* table) {
 }
 
 void FillLedsAndPhy(TABLE* table) {
-    // PENDING: SetLed, both blinks, GetPhyType, GetPortNumber, PHY registers, ID and address
+    table->SetLed = _VekBrenqSetLed;
+    table->BlinkAdapterLeds = _VekBrenqBlinkLeds;
+    table->BlinkPortLeds = _VekBrenqBlinkLeds;
+    table->GetPhyType = _VekBrenqGetPhyType;
+    table->GetPortNumber = _VekBrenqGetPortNumber;
+    table->ReadPhyRegister16 = _VekBrenqReadPhyRegister16;
+    table->WritePhyRegister16 = _VekBrenqWritePhyRegister16;
+    table->ReadPhyRegister16Ex = _VekBrenqReadPhyRegister16Ex;
+    table->WritePhyRegister16Ex = _VekBrenqWritePhyRegister16Ex;
+    table->GetPhyId = _VekBrenqGetPhyId;
+    table->GetPhyAddress = _VekBrenqGetPhyAddress;
+    table->SetPhyAddress = _VekBrenqSetPhyAddress;
+    table->AcquirePhyFlashOwnership = _VekBrenqAcquirePhyFlashOwnership;
+    table->ReleasePhyFlashOwnership = _VekBrenqReleasePhyFlashOwnership;
+    // PENDING: GetExternalPhyFirmwareVersion (_VekAquantiaGetExternalPhyFirmwareVersion)
 }
 
 void FillI2C(TABLE* table) {
-    // PENDING: I2C bytes, EEPROM and combined, GetSfpType, PHY flash ownership, PHY ID NVM
-    // PENDING: GetExternalPhyFirmwareVersion (_VekAquantiaGetExternalPhyFirmwareVersion)
+    table->ReadI2CByte = _VekBrenqReadI2CByte;
+    table->WriteI2CByte = _VekBrenqWriteI2CByte;
+    table->ReadI2CEeprom8 = _VekBrenqReadI2CEeprom8;
+    table->WriteI2CEeprom8 = _VekBrenqWriteI2CEeprom8;
+    table->ReadI2CByteByMdioPort = _VekBrenqReadI2CByteByMdioPort;
+    table->ReadI2CCombined = _VekBrenqReadI2CCombined;
+    table->WriteI2CCombined = _VekBrenqWriteI2CCombined;
+    table->GetSfpType = _VekBrenqGetSfpType;
+    table->GetPhyIdNvmConfiguration = _VekBrenqCheckPhyIdNvm;
+    table->WritePhyIdNvmByte = _VekBrenqWritePhyIdNvmByte;
+    table->ReadPhyIdNvmByte = _VekBrenqReadPhyIdNvmByte;
+    table->WritePhyIdNvmImage = _VekBrenqWritePhyIdNvmImage;
+    table->ReadPhyIdNvmImage = _VekBrenqReadPhyIdNvmImage;
 }
 
 void FillLink(TABLE* table) {
@@ -319,19 +353,36 @@ void FillFlash(VEK_ADAPTER_HANDLE handle, TABLE* table) {
 // ---- By the controller and its external PHY
 
 void FillSideband(TABLE* table) {
-    // PENDING: ReadSbMvrxRegister, WriteSbMvrxRegister
+    table->ReadSbMvrxRegister = _VekBrenqReadSbMvrxRegister;
+    table->WriteSbMvrxRegister = _VekBrenqWriteSbMvrxRegister;
 }
 
 void FillAquantiaPhy(TABLE* table) {
-    // PENDING: the PHY flash with its ownership, the blink through the PHY, ResetPhy
+    table->BlinkAdapterLeds = _VekBrenqBlinkPhyLeds;
+    table->BlinkPortLeds = _VekBrenqBlinkPhyLeds;
+    // PENDING: the PHY flash with its ownership, and ResetPhy, over the 10 GbE module
 }
 
 void FillCortinaPhy(TABLE* table) {
+    // This PHY hangs on I2C, where the MDIO operations do not find it.
+    table->GetPhyAddress = nullptr;
+    table->ReadPhyRegister16 = nullptr;
+    table->WritePhyRegister16 = nullptr;
     // PENDING: the PHY EEPROM, address, firmware version and registers of the 10 GbE module
 }
 
 void FillQlxPhy(TABLE* table) {
-    // PENDING: ResetPhy, firmware upload, the PHY EEPROM, thermal data, SetLineLoopback, FEC
+    table->ResetPhy = _VekBrenqQlxResetPhy;
+    table->UploadFirmwareModule = _VekBrenqQlxUploadFirmwareModule;
+    table->DetectPhyEeprom = _VekBrenqQlxDetectPhyEeprom;
+    table->ReadPhyEeprom8 = _VekBrenqQlxReadPhyEeprom8;
+    table->WritePhyEeprom8 = _VekBrenqQlxWritePhyEeprom8;
+    table->ReadPhyEepromImage = _VekBrenqQlxReadPhyEepromImage;
+    table->WritePhyEepromImage = _VekBrenqQlxWritePhyEepromImage;
+    table->ReadThermalData = _VekBrenqQlxReadThermalData;
+    table->SetLineLoopback = _VekBrenqQlxSetLineLoopback;
+    table->GetFecMode = _VekBrenqQlxGetFecMode;
+    table->SetFecMode = _VekBrenqQlxSetFecMode;
 }
 
 void FillExternalPhy(VEK_ADAPTER_HANDLE handle, TABLE* table) {

@@ -13,6 +13,9 @@ constexpr VEK_DEBUG_MASK BRENQ_TRACE_PHY = VEK_TRACE_PHY_READ | VEK_TRACE_PHY_WR
 VEK_STATUS _VekBrenqTracePhyFailure(VEK_STATUS status, const char* message,
                                     VEK_DEBUG_MASK categories = BRENQ_TRACE_PHY);
 
+// "Entering: <the calling function>".
+void _VekBrenqTracePhyEntry(const char* function = __builtin_FUNCTION());
+
 // ---- What is there
 
 // For the opening. VEK_INVALID_PARAMETER: the adapter has no external PHY.
@@ -62,3 +65,7 @@ VEK_STATUS _VekBrenqSetPhyDebugMode(VEK_ADAPTER_HANDLE handle, uint8_t enable,
 // VekAcquirePhyFlashOwnership and VekReleasePhyFlashOwnership, which remember what is held.
 VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
+
+// The same acquisition, with the choice to leave link management running. After a failure nothing
+// is held.
+VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_link_management);

@@ -26,7 +26,7 @@ VEK_STATUS _VekBrenqQlxSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable
 uint8_t _VekBrenqQlxSetPcsLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 uint8_t _VekBrenqQlxSetPmaLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
-// The options of a kind count only together with it.
+// The options of a kind are read back only while it is on.
 constexpr uint32_t QLX_FEC_RS = 0x01;
 constexpr uint32_t QLX_FEC_RS_BYPASS_CORRECTION = 0x02;
 constexpr uint32_t QLX_FEC_RS_ERROR_INDICATION = 0x04;

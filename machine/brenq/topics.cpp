@@ -19,6 +19,10 @@ extern const TOPIC kHostMemoryCacheTopic;
 extern const TOPIC kQueuesTopic;
 extern const TOPIC kTransmitQueuesTopic;
 extern const TOPIC kPortTopic;
+extern const TOPIC kExternalPhyTopic;
+extern const TOPIC kI2cCommandsTopic;
+extern const TOPIC kI2cPinsTopic;
+extern const TOPIC kSidebandTopic;
 extern const TOPIC kSwitchTopic;
 extern const TOPIC kLinkTopic;
 
@@ -41,6 +45,10 @@ std::span<const TOPIC* const> Topics() {
         &kQueuesTopic,
         &kTransmitQueuesTopic,
         &kPortTopic,
+        &kExternalPhyTopic,
+        &kI2cCommandsTopic,
+        &kI2cPinsTopic,
+        &kSidebandTopic,
         &kSwitchTopic,
         &kLinkTopic,
         // clang-format on

@@ -1,0 +1,258 @@
+// The MDIO masters, the PHYs that all of them reach, and the pins that reset a Qlx PHY.
+#include "machine/brenq/external_phy.h"
+
+#include <utility>
+
+namespace brenq_model {
+namespace {
+
+constexpr uint32_t MDIO_FRAME = 0x8'818C;
+constexpr uint32_t FRAME_CLAUSE_45 = Bit(31);
+constexpr uint32_t FRAME_RUNNING = Bit(30);
+constexpr BITS FRAME_START = {29, 28};  // 1 in clause 22, 0 in clause 45
+constexpr BITS FRAME_OPERATION = {27, 26};
+constexpr BITS FRAME_PHY = {25, 21};
+constexpr BITS FRAME_REGISTER_OR_DEVICE = {20, 16};
+constexpr BITS FRAME_ADDRESS = {15, 0};
+enum OPERATION : uint32_t { SET_ADDRESS, WRITE, READ_22, READ_45 };
+
+constexpr uint32_t MDIO_DATA = 0x8'819C;
+constexpr BITS DATA_IN = {31, 16};
+constexpr BITS DATA_OUT = {15, 0};
+constexpr uint16_t NOBODY_ANSWERS = 0xFFFF;
+
+constexpr uint32_t PHY_ADDRESSES = 0x8'81C0;
+
+constexpr uint32_t PIN_CONTROL = 0x8'8100;
+constexpr uint32_t PIN_IS_OUTPUT = Bit(4);
+constexpr uint32_t PIN_LEVELS = 0x8'817C;
+constexpr uint32_t PIN_ORDER = 0x8'8184;
+constexpr uint32_t ORDER_DRIVE = Bit(6);
+constexpr uint32_t ORDER_HIGH = Bit(5);
+constexpr BITS ORDER_PIN = {4, 0};
+constexpr uint32_t FIRST_RESET_PIN = 16;  // for ports 0 and 1, the next for 2 and 3; active low
+
+constexpr uint64_t FRAME_TIME = 5;
+constexpr uint64_t STALL_TIME = 20 * MILLISECOND;
+constexpr size_t WRITES_KEPT = 4096;
+
+constexpr uint32_t ID_HIGH = At(1, 2);
+constexpr uint32_t ID_LOW = At(1, 3);
+
+struct PLACE_AND_BITS {
+    uint32_t Place;
+    uint16_t Bits;
+};
+
+constexpr PLACE_AND_BITS kCopperDefaults[] = {
+    {At(4, 0xE812), 0x3310},   // the mark of this PHY
+    {At(7, 0x0001), 0x0024},   // negotiation complete, link up
+    {At(30, 0xC430), 0x000C},  // an LED that is not in use
+    {At(30, 0xC431), 0x00E3},  // the link LED
+};
+
+constexpr PLACE_AND_BITS kCopperLoopbacks[] = {{At(1, 0xE400), Bit(15)}, {At(4, 0xC444), Bit(11)}};
+constexpr PLACE_AND_BITS kQlxLoopbacks[] = {{At(3, 0x2000), Bit(14)}, {At(1, 0x0000), Bit(0)}};
+
+struct MASTER {
+    JOB Frame;
+    bool Stalled = false;
+};
+
+struct BOARD {
+    PHY Phys[PORT_COUNT];
+    MASTER Masters[PORT_COUNT];
+    uint32_t FramesUntilStall = 0;
+    bool HasStalled = false;
+};
+
+BOARD& BoardOf(FUNCTION& function) { return function.Controller->State.Of<BOARD>(); }
+
+PHY_KIND KindFor(uint16_t device_id) {
+    if (device_id == 0x158A || device_id == 0x158B) return PHY_KIND::QLX;
+    if (device_id == 0x37D1) return PHY_KIND::COPPER_WITH_CLAUSE_22;
+    const bool copper = device_id == 0x1586 || device_id == 0x1589 || device_id == 0x37D2;
+    return copper ? PHY_KIND::COPPER : PHY_KIND::NONE;
+}
+
+void PowerOn(PHY& phy, bool by_pin) {
+    phy.Registers.clear();
+    if (phy.Kind == PHY_KIND::NONE) return;
+    const bool qlx = phy.Kind == PHY_KIND::QLX;
+    const uint32_t id = qlx ? BRENQ_MODEL_QLX_PHY_ID : BRENQ_MODEL_COPPER_PHY_ID;
+    phy.Registers[ID_HIGH] = id >> 16;
+    phy.Registers[ID_LOW] = static_cast<uint16_t>(id);
+    if (qlx) return ResetQlx(phy, by_pin);
+    for (const auto& [place, bits] : kCopperDefaults) phy.Registers[place] = bits;
+}
+
+uint16_t ReadPhy(PHY& phy, uint32_t place) {
+    if (phy.Kind == PHY_KIND::QLX) AdvanceQlx(phy);
+    const uint16_t value = phy.Registers[place];
+    const auto forced = phy.Forced.find(place);
+    if (forced == phy.Forced.end()) return value;
+    return (value & ~forced->second.Mask) | (forced->second.Bits & forced->second.Mask);
+}
+
+void WritePhy(PHY& phy, uint32_t place, uint16_t value) {
+    if (phy.Writes.size() < WRITES_KEPT) phy.Writes.push_back({place >> 16, place & 0xFFFF, value});
+    if (place == ID_HIGH || place == ID_LOW) return;
+    if (phy.Kind == PHY_KIND::QLX) return WriteQlx(phy, place, value);
+    phy.Registers[place] = value;
+}
+
+// Null: no PHY takes the frame.
+PHY* Addressee(BOARD& board, uint32_t frame) {
+    const uint32_t port = FRAME_PHY.Of(frame) - BRENQ_MODEL_FIRST_PHY_ADDRESS;
+    if (port >= PORT_COUNT) return nullptr;
+    PHY& phy = board.Phys[port];
+    const bool understood =
+        frame & FRAME_CLAUSE_45
+            ? FRAME_START.Of(frame) == 0 && phy.Kind != PHY_KIND::NONE
+            : FRAME_START.Of(frame) == 1 && phy.Kind == PHY_KIND::COPPER_WITH_CLAUSE_22;
+    return understood ? &phy : nullptr;
+}
+
+// Gives what the data line carried.
+uint16_t Deliver(PHY& phy, uint32_t frame, uint16_t data) {
+    const bool clause_45 = frame & FRAME_CLAUSE_45;
+    const uint32_t target = FRAME_REGISTER_OR_DEVICE.Of(frame);
+    const uint32_t place = clause_45 ? At(target, phy.Address[target]) : At(1, target);
+    const uint32_t operation = FRAME_OPERATION.Of(frame);
+    if (operation == (clause_45 ? READ_45 : READ_22)) return ReadPhy(phy, place);
+    if (operation == WRITE) WritePhy(phy, place, data);
+    if (operation == SET_ADDRESS && clause_45) phy.Address[target] = FRAME_ADDRESS.Of(frame);
+    return NOBODY_ANSWERS;
+}
+
+void Advance(FUNCTION& function, uint32_t number) {
+    BOARD& board = BoardOf(function);
+    MASTER& master = board.Masters[number];
+    if (!master.Frame.Ends()) return;
+    const uint32_t frame = Cell(function, MDIO_FRAME + 4 * number).fetch_and(~FRAME_RUNNING);
+    auto& data = Cell(function, MDIO_DATA + 4 * number);
+    PHY* phy = master.Stalled ? nullptr : Addressee(board, frame);
+    const uint16_t out = DATA_OUT.Of(data);
+    data = DATA_IN.With(phy ? Deliver(*phy, frame, out) : NOBODY_ANSWERS) | out;
+}
+
+uint32_t ReadFrame(FUNCTION& function, uint32_t offset) {
+    Advance(function, (offset - MDIO_FRAME) / 4);
+    return Cell(function, offset);
+}
+
+// A new frame breaks off one that still runs.
+void WriteFrame(FUNCTION& function, uint32_t offset, uint32_t value) {
+    const uint32_t number = (offset - MDIO_FRAME) / 4;
+    Advance(function, number);
+    Cell(function, offset) = value;
+    BOARD& board = BoardOf(function);
+    MASTER& master = board.Masters[number];
+    master = {};
+    if (!(value & FRAME_RUNNING)) return;
+    master.Stalled = board.FramesUntilStall != 0 && --board.FramesUntilStall == 0;
+    board.HasStalled |= master.Stalled;
+    master.Frame.Start(master.Stalled ? STALL_TIME : FRAME_TIME);
+}
+
+uint32_t ReadData(FUNCTION& function, uint32_t offset) {
+    Advance(function, (offset - MDIO_DATA) / 4);
+    return Cell(function, offset);
+}
+
+void WriteData(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Cell(function, offset) = (ReadData(function, offset) & DATA_IN.Mask()) | DATA_OUT.Of(value);
+}
+
+void WritePinOrder(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (!(value & ORDER_DRIVE)) return;
+    const uint32_t pin = ORDER_PIN.Of(value);
+    auto& levels = Cell(function, PIN_LEVELS);
+    const bool rises = (value & ORDER_HIGH) && !(levels & Bit(pin));
+    levels = value & ORDER_HIGH ? levels | Bit(pin) : levels & ~Bit(pin);
+    for (uint32_t port = 0; port < PORT_COUNT; port++) {
+        PHY& phy = BoardOf(function).Phys[port];
+        if (rises && pin == FIRST_RESET_PIN + port / 2 && phy.Kind == PHY_KIND::QLX) {
+            PowerOn(phy, true);
+        }
+    }
+}
+
+constexpr REGISTER kRegisters[] = {
+    {.Offset = MDIO_FRAME,
+     .Count = PORT_COUNT,
+     .Shared = true,
+     .Read = ReadFrame,
+     .Write = WriteFrame},
+    {.Offset = MDIO_DATA,
+     .Count = PORT_COUNT,
+     .Shared = true,
+     .Read = ReadData,
+     .Write = WriteData},
+    {.Offset = PHY_ADDRESSES, .Count = PORT_COUNT, .Shared = true, .Write = ReadOnly},
+    {.Offset = PIN_LEVELS, .Shared = true, .Write = ReadOnly},
+    {.Offset = PIN_ORDER, .Write = WritePinOrder},
+};
+
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind != RESET::POWER || !IsFirst(function)) return;
+    const PHY_KIND phy_kind = KindFor(function.Device->Identity.DeviceId);
+    if (phy_kind == PHY_KIND::NONE) return;
+    BOARD& board = BoardOf(function);
+    uint32_t addresses = 0;
+    for (uint32_t port = 0; port < PORT_COUNT; port++) {
+        addresses |= (BRENQ_MODEL_FIRST_PHY_ADDRESS + port) << (5 * port + 5);
+        board.Masters[port] = {};
+        board.Phys[port].Kind = phy_kind;
+        PowerOn(board.Phys[port], false);
+    }
+    for (uint32_t i = 0; i < PORT_COUNT; i++) Cell(function, PHY_ADDRESSES + 4 * i) = addresses;
+    if (phy_kind != PHY_KIND::QLX) return;
+    for (const uint32_t pin : {FIRST_RESET_PIN, FIRST_RESET_PIN + 1}) {
+        Cell(function, PIN_CONTROL + 4 * pin) = PIN_IS_OUTPUT;
+        Cell(function, PIN_LEVELS) |= Bit(pin);
+    }
+}
+
+}  // namespace
+
+extern const TOPIC kExternalPhyTopic = {.Registers = kRegisters, .Reset = Reset};
+
+PHY& PhyOf(FUNCTION& function) { return BoardOf(function).Phys[function.Port]; }
+
+uint16_t PhyRegister(FUNCTION& function, uint32_t device, uint32_t reg) {
+    return PhyOf(function).Registers[At(device, reg)];
+}
+
+bool IsPhyLoopedBack(FUNCTION& function) {
+    PHY& phy = PhyOf(function);
+    if (phy.Kind == PHY_KIND::NONE) return false;
+    for (const auto& [place, bits] : phy.Kind == PHY_KIND::QLX ? kQlxLoopbacks : kCopperLoopbacks) {
+        if (phy.Registers[place] & bits) return true;
+    }
+    return false;
+}
+
+}  // namespace brenq_model
+
+using namespace brenq_model;
+
+uint16_t& BrenqModelPhyRegister(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg) {
+    return PhyOf(ENTRY(device).Function).Registers[At(phy_device, reg)];
+}
+
+std::vector<BRENQ_MODEL_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device) {
+    return std::exchange(PhyOf(ENTRY(device).Function).Writes, {});
+}
+
+void BrenqModelForcePhyBits(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg,
+                            uint16_t mask, uint16_t bits) {
+    PhyOf(ENTRY(device).Function).Forced[At(phy_device, reg)] = {mask, bits};
+}
+
+bool BrenqModelStallMdioFrame(MACHINE_DEVICE* device, uint32_t n) {
+    const ENTRY entry(device);
+    BOARD& board = BoardOf(entry.Function);
+    board.FramesUntilStall = n;
+    return std::exchange(board.HasStalled, false);
+}

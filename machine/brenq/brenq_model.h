@@ -200,6 +200,7 @@ struct BRENQ_MODEL_ADDRESS_FILTER {
     uint8_t Address[6];
     uint16_t Vlan;
     uint16_t Flags;
+    uint16_t Queue;
 };
 
 struct BRENQ_MODEL_ETHERTYPE_FILTER {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "machine/brenq/admin_queue.h"
+#include "machine/brenq/forwarding.h"
 #include "machine/brenq/shadow_ram.h"
 
 namespace brenq_model {
@@ -17,6 +18,10 @@ constexpr BYTES API_MINOR = {30, 2};
 constexpr BYTES REGISTER_OFFSET = {20, 4};
 constexpr BYTES REGISTER_HIGH_HALF = {24, 4};
 constexpr BYTES REGISTER_VALUE = {28, 4};
+
+// The window shows a function the register of its own port. The firmware's commands see those of
+// all ports in a row.
+constexpr uint32_t kPortRegisters[] = {0x8'C260, 0x1E'2000, 0x1E'2420, 0x1E'3050};
 
 constexpr BYTES ADDRESSES_VALID = {16, 2};
 constexpr uint16_t LAN_ADDRESS_VALID = 0x10;
@@ -52,16 +57,34 @@ bool NamesRegister(const COMMAND& command) {
     return command.Get(REGISTER_OFFSET) < REGISTER_SPACE && command.Get(REGISTER_OFFSET) % 4 == 0;
 }
 
+struct TARGET {
+    FUNCTION& Function;
+    uint32_t Offset;
+};
+
+TARGET TargetOf(FUNCTION& function, const COMMAND& command) {
+    const uint32_t offset = command.Get(REGISTER_OFFSET);
+    for (const uint32_t first : kPortRegisters) {
+        if (offset == first + 4 * function.Port) return {function, first};
+        for (FUNCTION* other : function.Controller->Functions) {
+            if (offset == first + 4 * other->Port) return {*other, first};
+        }
+    }
+    return {function, offset};
+}
+
 uint16_t GetRegister(FUNCTION& function, COMMAND& command) {
     if (!NamesRegister(command)) return BRENQ_MODEL_BAD_PARAMETER;
     command.Put(REGISTER_HIGH_HALF, 0);
-    command.Put(REGISTER_VALUE, ReadRegister(function, command.Get(REGISTER_OFFSET)));
+    const TARGET target = TargetOf(function, command);
+    command.Put(REGISTER_VALUE, ReadRegister(target.Function, target.Offset));
     return BRENQ_MODEL_DONE;
 }
 
 uint16_t SetRegister(FUNCTION& function, COMMAND& command) {
     if (!NamesRegister(command)) return BRENQ_MODEL_BAD_PARAMETER;
-    WriteRegister(function, command.Get(REGISTER_OFFSET), command.Get(REGISTER_VALUE));
+    const TARGET target = TargetOf(function, command);
+    WriteRegister(target.Function, target.Offset, command.Get(REGISTER_VALUE));
     return BRENQ_MODEL_DONE;
 }
 
@@ -91,7 +114,7 @@ uint64_t StoredPortAddress(FUNCTION& function) {
 uint16_t GetAddresses(FUNCTION& function, COMMAND& command) {
     uint8_t* list = command.NewReply(ADDRESS_LIST_BYTES);
     if (!list) return BRENQ_MODEL_BAD_BUFFER;
-    Put(list, LAN_ADDRESS, function.State.Of<ADDRESSES>().Lan.value_or(StoredLanAddress(function)));
+    Put(list, LAN_ADDRESS, LanAddress(function));
     Put(list, PORT_ADDRESS, StoredPortAddress(function));
     command.Put(ADDRESSES_VALID, LAN_ADDRESS_VALID | PORT_ADDRESS_VALID);
     return BRENQ_MODEL_DONE;
@@ -125,16 +148,13 @@ constexpr FIRMWARE_COMMAND kCommands[] = {
     {0x0414, Accept}, {0x0415, Accept}, {0x0416, Accept}, {0x0417, Accept}, {0x041C, Accept},
     {0x041D, Accept},
     {0x0614, Accept}, {0x0616, Accept}, {0x0618, Accept},
-    {0x0802, Accept},
     {0x0905, Accept}, {0x0906, Accept},
     {0x0A01, Accept}, {0x0A02, Accept}, {0x0A03, Accept}, {0x0A04, Accept}, {0x0A05, Accept},
     {0x0A06, Accept}, {0x0A08, Accept}, {0x0A09, Accept},
-    {0x0B02, Accept}, {0x0B03, Accept},
     {0xFF07, Accept},
     {0x0204, AcceptWithZeros}, {0x0408, AcceptWithZeros}, {0x040A, AcceptWithZeros},
     {0x0418, AcceptWithZeros}, {0x0419, AcceptWithZeros}, {0x041A, AcceptWithZeros},
     {0x0A00, AcceptWithZeros}, {0x0A07, AcceptWithZeros},
-    {0x0B04, AcceptWithZeros}, {0x0B05, AcceptWithZeros},
     {0xFF08, AcceptWithZeros},
     // clang-format on
 };
@@ -146,5 +166,9 @@ void Reset(FUNCTION& function, RESET kind) {
 }  // namespace
 
 extern const TOPIC kFirmwareTopic = {.Commands = kCommands, .Reset = Reset};
+
+uint64_t LanAddress(FUNCTION& function) {
+    return function.State.Of<ADDRESSES>().Lan.value_or(StoredLanAddress(function));
+}
 
 }  // namespace brenq_model

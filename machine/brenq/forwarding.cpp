@@ -1,5 +1,10 @@
-// Where a frame goes: through a loopback or onto the wire, and into which receive queue.
-#include "machine/brenq/frames.h"
+// Where a frame goes: round in the switch, the MAC or the PHY, or onto the wire.
+#include "machine/brenq/forwarding.h"
+
+#include <algorithm>
+
+#include "machine/brenq/external_phy.h"
+#include "machine/brenq/switch.h"
 
 namespace brenq_model {
 namespace {
@@ -9,18 +14,83 @@ constexpr uint32_t LOOPBACK_10G = Bit(15);
 constexpr uint32_t MAC_CONTROL_40G = 0x1E'3050;
 constexpr uint32_t LOOPBACK_40G = Bit(0);
 
+constexpr uint32_t LINE_CONTROL_10G = 0x1E'24E0;
+constexpr uint32_t LINE_LOOPBACK_10G = Bit(1);
+constexpr uint32_t LINE_CONTROL_40G = 0x1E'3550;
+constexpr uint32_t LINE_LOOPBACK_40G = Bit(0);
+
+constexpr uint32_t ETHERNET_HEADER_BYTES = 14;
+
+struct PORT {
+    bool Reflecting = false;
+};
+
 bool IsMacLooped(FUNCTION& function) {
     return (Cell(function, MAC_CONTROL_10G) & LOOPBACK_10G) ||
            (Cell(function, MAC_CONTROL_40G) & LOOPBACK_40G);
 }
 
-}  // namespace
+bool IsLineLooped(FUNCTION& function) {
+    return (Cell(function, LINE_CONTROL_10G) & LINE_LOOPBACK_10G) &&
+           (Cell(function, LINE_CONTROL_40G) & LINE_LOOPBACK_40G);
+}
 
-void ForwardFrame(FUNCTION& function, FRAME frame) {
-    if (frame.TargetVsi || IsMacLooped(function)) return FrameArrives(function, frame);
+void ReceiveAtPort(FUNCTION& function, const FRAME& frame) {
+    CountAtPort(function, DIRECTION::RECEIVED, frame);
+    if (!frame.Damaged) {
+        StampFrame(function, DIRECTION::RECEIVED, frame);
+        WakeOnFrame(function, frame);
+    }
+    DeliverByFilters(function, frame);
+}
+
+// Between two such ports a frame would circle for ever.
+void Reflect(FUNCTION& function, const FRAME& frame) {
+    bool& reflecting = function.State.Of<PORT>().Reflecting;
+    if (reflecting || frame.Damaged) return;
+    reflecting = true;
+    SendOnWire(function, frame);
+    reflecting = false;
+}
+
+void Route(FUNCTION& function, const FRAME& frame) {
+    CountAtVsi(function, SwitchOf(function).Vsis.front().Number, DIRECTION::TRANSMITTED, frame);
+    if (frame.TargetVsi) return DeliverToVsi(function, *frame.TargetVsi, frame);
+    const bool mac_looped = IsMacLooped(function);
+    if (!mac_looped && IsSwitchLooped(function) && DeliverByFilters(function, frame)) return;
+
+    CountAtPort(function, DIRECTION::TRANSMITTED, frame);
+    if (frame.TimeSync) StampFrame(function, DIRECTION::TRANSMITTED, frame);
+    if (mac_looped || IsPhyLoopedBack(function)) return ReceiveAtPort(function, frame);
     SendOnWire(function, frame);
 }
 
-void FrameArrives(FUNCTION& function, FRAME frame) { ReceiveFrame(function, 0, frame); }
+std::vector<uint8_t> WithTag(std::span<const uint8_t> bytes, uint16_t tag) {
+    std::vector<uint8_t> tagged(bytes.begin(), bytes.end());
+    tagged.insert(tagged.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
+    PutBig(&tagged[ETHER_TYPE_OFFSET], VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | tag);
+    return tagged;
+}
+
+}  // namespace
+
+CAST CastOf(const FRAME& frame) {
+    if (!(frame.Bytes[0] & 1)) return CAST::UNICAST;
+    const bool to_all = std::ranges::count(frame.Bytes.first(ADDRESS_BYTES), 0xFF) == ADDRESS_BYTES;
+    return to_all ? CAST::BROADCAST : CAST::MULTICAST;
+}
+
+void ForwardFrame(FUNCTION& function, FRAME frame) {
+    if (frame.Bytes.size() < ETHERNET_HEADER_BYTES) return;
+    std::vector<uint8_t> tagged;
+    if (const auto tag = PortVlan(function)) frame.Bytes = tagged = WithTag(frame.Bytes, *tag);
+    Route(function, frame);
+}
+
+void FrameArrives(FUNCTION& function, FRAME frame) {
+    if (frame.Bytes.size() < ETHERNET_HEADER_BYTES) return;
+    if (IsLineLooped(function)) return Reflect(function, frame);
+    ReceiveAtPort(function, frame);
+}
 
 }  // namespace brenq_model

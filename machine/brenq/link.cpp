@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "machine/brenq/admin_queue.h"
+#include "machine/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {
@@ -239,4 +240,5 @@ void BrenqModelPlugCable(MACHINE_DEVICE* device, bool plugged) {
     const ENTRY entry(device);
     LinkOf(entry.Function).Plugged = plugged;
     AnnounceChange(entry.Function);
+    WakeOnLinkChange(entry.Function);
 }

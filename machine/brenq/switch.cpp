@@ -44,6 +44,7 @@ constexpr struct {
 } kSections[] = {
     {0x01, {2, 2}},   // switch
     {0x02, {6, 1}},   // security
+    {0x04, {8, 5}},   // VLAN
     {0x40, {62, 2}},  // queue map
 };
 
@@ -59,6 +60,7 @@ constexpr BYTES ADDRESS_FILTER_COUNT = {16, 2};
 constexpr uint32_t ADDRESS_FILTER_BYTES = 16;
 constexpr BYTES ADDRESS_FILTER_VLAN = {6, 2};
 constexpr BYTES ADDRESS_FILTER_FLAGS = {8, 2};
+constexpr BYTES ADDRESS_FILTER_QUEUE = {10, 2};
 constexpr BYTES CLOUD_FILTER_COUNT = {16, 1};
 constexpr uint32_t CLOUD_FILTER_BYTES = 64;
 
@@ -261,6 +263,7 @@ uint16_t ChangeAddressFilters(FUNCTION& function, COMMAND& command) {
         std::memcpy(filter.Address, record, sizeof filter.Address);
         filter.Vlan = Get(record, ADDRESS_FILTER_VLAN);
         filter.Flags = Get(record, ADDRESS_FILTER_FLAGS);
+        filter.Queue = Get(record, ADDRESS_FILTER_QUEUE);
         std::erase_if(vsi->AddressFilters, [&](const auto& old) {
             return std::ranges::equal(old.Address, filter.Address) && old.Vlan == filter.Vlan;
         });

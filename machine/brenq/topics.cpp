@@ -25,6 +25,10 @@ extern const TOPIC kI2cPinsTopic;
 extern const TOPIC kSidebandTopic;
 extern const TOPIC kSwitchTopic;
 extern const TOPIC kLinkTopic;
+extern const TOPIC kReceiveScalingTopic;
+extern const TOPIC kTimeSyncTopic;
+extern const TOPIC kWakeUpTopic;
+extern const TOPIC kVirtualFunctionsTopic;
 
 std::span<const TOPIC* const> Topics() {
     static constexpr const TOPIC* kTopics[] = {
@@ -51,6 +55,10 @@ std::span<const TOPIC* const> Topics() {
         &kSidebandTopic,
         &kSwitchTopic,
         &kLinkTopic,
+        &kReceiveScalingTopic,
+        &kTimeSyncTopic,
+        &kWakeUpTopic,
+        &kVirtualFunctionsTopic,
         // clang-format on
     };
     return kTopics;

@@ -6,6 +6,7 @@
 #include "module5/brenq_discovery.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_function_table.h"
+#include "module5/brenq_loopback.h"
 #include "module5/brenq_osdep.h"
 #include "module5/brenq_phy.h"
 #include "module5/brenq_queue_resources.h"
@@ -186,9 +187,7 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location, 
 }
 
 void StopTraffic(VEK_ADAPTER_HANDLE handle) {
-    if (!_VekBrenqHw(handle)->simulated_link) {
-        // PENDING: _VekBrenqSetLoopbackMode (mode 0)
-    }
+    if (!_VekBrenqHw(handle)->simulated_link) _VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE);
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");

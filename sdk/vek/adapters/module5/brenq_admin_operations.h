@@ -7,6 +7,7 @@
 #pragma once
 #include <cstdint>
 
+#include "module5/brenq_hw.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -35,6 +36,15 @@ template <typename Command>
 VEK_STATUS _VekBrenqRunFirmwareCommand(VEK_ADAPTER_HANDLE handle, VEK_STATUS failure,
                                        Command command) {
     return _VekBrenqWithToolsAdminQ(handle, [&] { return command() == 0 ? VEK_SUCCESS : failure; });
+}
+
+// The same for a caller who needs the family's status.
+template <typename Command>
+brenq_status _VekBrenqFirmwareResult(VEK_ADAPTER_HANDLE handle, Command command) {
+    brenq_status result = BRENQ_QUEUE_UNUSABLE;
+    (void)_VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED,
+                                      [&] { return result = command(); });
+    return result;
 }
 
 // Starts both queues with `entries` slots each. The tools queue is handed back at once.

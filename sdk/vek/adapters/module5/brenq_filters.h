@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 
+#include "module5/brenq_switch_commands.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -29,3 +30,11 @@ VEK_STATUS _VekBrenqSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 uint8_t _VekBrenqIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 // The port VLAN; the filters stay as they are.
 VEK_STATUS _VekBrenqChangeVlanTag(VEK_ADAPTER_HANDLE handle, uint16_t vlan);
+
+// ---- For any VSI of the function
+
+brenq_mac_vlan_element _VekBrenqAddressFilter(const uint8_t* address, uint16_t vlan,
+                                              uint16_t flags);
+// In any VLAN.
+VEK_STATUS _VekBrenqAddAddressToVsi(VEK_ADAPTER_HANDLE handle, uint16_t seid,
+                                    const uint8_t* address);

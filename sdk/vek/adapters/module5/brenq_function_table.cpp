@@ -8,6 +8,7 @@
 #include "module5/brenq_base_driver.h"
 #include "module5/brenq_blank_flash.h"
 #include "module5/brenq_feature_config.h"
+#include "module5/brenq_filters.h"
 #include "module5/brenq_firmware.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_i2c.h"
@@ -15,7 +16,11 @@
 #include "module5/brenq_integrated_flash.h"
 #include "module5/brenq_leds.h"
 #include "module5/brenq_life_cycle.h"
+#include "module5/brenq_link.h"
+#include "module5/brenq_link_modes.h"
+#include "module5/brenq_loopback.h"
 #include "module5/brenq_mac_addresses.h"
+#include "module5/brenq_offloads.h"
 #include "module5/brenq_phy.h"
 #include "module5/brenq_phy_id_nvm.h"
 #include "module5/brenq_qlx.h"
@@ -26,10 +31,16 @@
 #include "module5/brenq_queues.h"
 #include "module5/brenq_receive.h"
 #include "module5/brenq_register_access.h"
+#include "module5/brenq_rss.h"
 #include "module5/brenq_shadow_ram.h"
 #include "module5/brenq_shadow_ram_image.h"
 #include "module5/brenq_sideband.h"
+#include "module5/brenq_statistics.h"
+#include "module5/brenq_time_sync.h"
 #include "module5/brenq_transmit.h"
+#include "module5/brenq_vf_mailbox.h"
+#include "module5/brenq_virtual_function.h"
+#include "module5/brenq_wake_up.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -105,12 +116,43 @@ void FillI2C(TABLE* table) {
 }
 
 void FillLink(TABLE* table) {
-    // PENDING: link state, settings, modes and capabilities, media and module type, SetLineLoopback
+    table->GetLinkState = _VekBrenqGetLinkState;
+    table->ResetLink = _VekBrenqResetLink;
+    table->GetLinkSettings = _VekBrenqGetLinkSettings;
+    table->GetLinkCapabilities = _VekBrenqGetLinkCapabilities;
+    table->HasLinkStatusChanged = _VekBrenqCheckLinkStatusEvent;
+    table->GetMediaType = _VekBrenqGetMediaType;
+    table->GetSfpModuleType = _VekBrenqGetSfpModuleType;
+    table->GetLinkMode = _VekBrenqGetLinkMode;
+    table->SetLinkMode = _VekBrenqSetLinkMode;
+    table->GetSupportedLinkMode = _VekBrenqGetSupportedLinkMode;
+    table->SetLineLoopback = _VekBrenqSetLineLoopback;
 }
 
 void FillOffloads(TABLE* table) {
     table->InitializeCapabilities = _VekBrenqInitializeCapabilities;
-    // PENDING: checksum offload, RSS with ReadRetaEntry, time sync, wake-up, FCoE, BCN, FIFO size
+    table->SetChecksumOffload = _VekBrenqSetChecksumOffload;
+    table->GetOffloadCapabilities = _VekBrenqGetOffloadCapabilities;
+    table->SetAdapterConfiguration = _VekBrenqSetAdapterConfiguration;
+    table->GetFilterCapability = _VekBrenqGetFilterCapability;
+    table->SetupBcnFilter = _VekBrenqSetupBcnFilter;
+    table->SetFifoSize = _VekBrenqSetFifoSize;
+    table->EnableRxFcoeFiltering = _VekBrenqEnableRxFcoeFiltering;
+    table->GetRssHwSpecs = _VekBrenqGetRssHwSpecs;
+    table->SetupRss = _VekBrenqSetupRss;
+    table->ReadRetaEntry = _VekBrenqReadRetaEntry;
+    table->IsTimeSyncSupported = _VekBrenqIsTimeSyncSupported;
+    table->GetSystemTime = _VekBrenqGetSystemTime;
+    table->SetSystemTime = _VekBrenqSetSystemTime;
+    table->AdjustSystemTime = _VekBrenqAdjustSystemTime;
+    table->SetTimeIncrement = _VekBrenqSetTimeIncrement;
+    table->GetTxTimestamp = _VekBrenqGetTxTimestamp;
+    table->GetRxTimestamp = _VekBrenqGetRxTimestamp;
+    table->ClearTxTimestamp = _VekBrenqClearTxTimestamp;
+    table->ClearRxTimestamp = _VekBrenqClearRxTimestamp;
+    table->SetWakeUpFilter = _VekBrenqSetWakeUpFilter;
+    table->ClearWakeUpStatus = _VekBrenqClearWakeUpStatus;
+    table->GetWakeUpStatus = _VekBrenqGetWakeUpStatus;
 }
 
 void FillQueueResources(TABLE* table) {
@@ -166,7 +208,15 @@ void FillTransmitAndReceive(TABLE* table) {
 }
 
 void FillFiltersAndStatistics(TABLE* table) {
-    // PENDING: promiscuous mode, addresses, VLAN, statistics
+    table->SetPromiscuousMode = _VekBrenqSetPromiscueousMode;
+    table->ReadAdapterMacAddress = _VekBrenqReadAdapterMacAddress;
+    table->WriteReceiveAddress = _VekBrenqWriteReceiveAddress;
+    table->IsVlanEnabled = _VekBrenqIsVlanEnabled;
+    table->SetVlanFilter = _VekBrenqSetVlanFilter;
+    table->GetAdapterStatistics = _VekBrenqGetAdapterStatistics;
+    table->GetAdapterStatisticsEx = _VekBrenqGetAdapterStatisticsEx;
+    table->ClearAdapterStatistics = _VekBrenqClearAdapterStatistics;
+    table->GetHwStatFailures = _VekBrenqGetHwStatFailures;
 }
 
 void FillNvmExtensions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
@@ -175,7 +225,28 @@ void FillNvmExtensions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
 }
 
 void FillVirtualFunctions(VEK_ADAPTER_EXTENSION_TABLE* extension) {
-    // PENDING: EnableQueue, DisableQueue and the entries of the virtual functions
+    extension->VfInitializeAdapter = _VekBrenqVfInitializeAdapter;
+    extension->VfReleaseAdapter = _VekBrenqVfReleaseAdapter;
+    extension->VfInitializeAdminQ = _VekBrenqVfInitializeAdminQ;
+    extension->VfStopAdminQ = _VekBrenqVfStopAdminQ;
+    extension->VfNotImplemented7 = _VekBrenqVfNotImplemented7;
+    extension->VfSendMessageToPf = _VekBrenqVfSendMessageToPf;
+    extension->VfReceiveMessageFromPf = _VekBrenqVfReceiveMessageFromPf;
+    extension->VfSendMessageToPfWithBuffer = _VekBrenqVfSendMessageToPfWithBuffer;
+    extension->VfReceiveMessageFromPfWithBuffer = _VekBrenqVfReceiveMessageFromPfWithBuffer;
+    extension->VfGetCurrentTxQueue = _VekBrenqVfGetCurrentTxQueue;
+    extension->VfGetCurrentRxQueue = _VekBrenqVfGetCurrentRxQueue;
+    extension->VfNotImplemented15 = _VekBrenqVfNotImplemented15;
+    extension->VfEnableQueue = _VekBrenqVfEnableQueue;
+    extension->VfDisableQueue = _VekBrenqVfDisableQueue;
+    extension->VfAllocateTransmitResources = _VekBrenqVfAllocateTransmitResources;
+    extension->VfAllocateTransmitResourcesPerQueue = _VekBrenqVfAllocateTransmitResourcesPerQueue;
+    extension->VfAllocateReceiveResources = _VekBrenqVfAllocateReceiveResources;
+    extension->VfAllocateReceiveResourcesPerQueue = _VekBrenqVfAllocateReceiveResourcesPerQueue;
+    extension->VfFreeTransmitResources = _VekBrenqVfFreeTransmitResources;
+    extension->VfFreeTransmitResourcesPerQueue = _VekBrenqVfFreeTransmitResourcesPerQueue;
+    extension->VfFreeReceiveResources = _VekBrenqVfFreeReceiveResources;
+    extension->VfFreeReceiveResourcesPerQueue = _VekBrenqVfFreeReceiveResourcesPerQueue;
 }
 
 // ---- By the ways to registers and firmware

@@ -33,6 +33,8 @@ uint32_t _VekBrenqGetMediaType(VEK_ADAPTER_HANDLE handle);
 
 // ---- For the module's other link operations
 
+// Asks the firmware, into brenq_hw::link.
+brenq_status _VekBrenqRefreshLinkInfo(VEK_ADAPTER_HANDLE handle);
 // The first generation does not run a direct-attach cable at 1 Gb/s, whatever its PHY claims.
 bool _VekBrenqWithholds1Gb(VEK_ADAPTER_HANDLE handle);
 // While the port is partitioned its PHY is not one function's to configure. Traces that.

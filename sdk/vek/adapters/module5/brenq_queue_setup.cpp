@@ -7,6 +7,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_commands.h"
+#include "module5/brenq_link.h"
 #include "module5/brenq_osdep.h"
 #include "module5/brenq_queue_ring.h"
 #include "module5/brenq_registers.h"
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr uint32_t kLargestBuffer = 0x3000;
-constexpr uint32_t kSpeed40Gb = 0x200;
 
 constexpr VEK_CAPABILITY_MASK kAcceptedWithoutEffect = 0x40 | 0x80;
 constexpr VEK_CAPABILITY_MASK kCapabilities =
@@ -67,8 +67,8 @@ void SetUpFilterControl(VEK_ADAPTER_HANDLE handle) {
 }
 
 void SetUpLinkDefaults(VEK_ADAPTER_HANDLE handle) {
-    // PENDING: _VekBrenqSetDefaultLinkSettings (into handle->LinkSettings)
-    if ((handle->LinkSettings.AutoNegAdvertisedSpeedDuplex & kSpeed40Gb) != 0) {
+    (void)_VekBrenqSetDefaultLinkSettings(handle, &handle->LinkSettings);
+    if ((handle->LinkSettings.AutoNegAdvertisedSpeedDuplex & VEK_SPEED_40G) != 0) {
         _VekBrenqInterface(handle)->Is40GbCapable = true;
     }
 }

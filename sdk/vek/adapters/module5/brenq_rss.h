@@ -6,6 +6,10 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
+// The kinds of packet that are hashed, one bit each; through brenq_write_rx_control.
+constexpr uint32_t BRENQ_HASHED_KINDS_LOW = 0x245900;
+constexpr uint32_t BRENQ_HASHED_KINDS_HIGH = 0x245980;
+
 VEK_STATUS _VekBrenqGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count,
                                   uint32_t* table_size);
 

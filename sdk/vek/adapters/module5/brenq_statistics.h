@@ -6,6 +6,18 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
+// Places in the record. Packets are counted in three places in a row: unicast, multicast,
+// broadcast.
+constexpr uint32_t BRENQ_PORT_RECEIVED_BYTES = 0;
+constexpr uint32_t BRENQ_PORT_RECEIVED_PACKETS = 1;
+constexpr uint32_t BRENQ_PORT_TRANSMITTED_BYTES = 6;
+constexpr uint32_t BRENQ_PORT_TRANSMITTED_PACKETS = 7;
+constexpr uint32_t BRENQ_PORT_DAMAGED_FRAMES = 13;
+constexpr uint32_t BRENQ_VSI_RECEIVED_BYTES = 90;
+constexpr uint32_t BRENQ_VSI_RECEIVED_PACKETS = 91;
+constexpr uint32_t BRENQ_VSI_TRANSMITTED_BYTES = 96;
+constexpr uint32_t BRENQ_VSI_TRANSMITTED_PACKETS = 97;
+
 // `record` receives BRENQ_STATISTICS_COUNT counters of 64 bits, all of them fresh.
 VEK_STATUS _VekBrenqGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_t size);
 // Refreshes the traffic counters of each direction whose flag is 1, also those of a Qlx PHY.

@@ -1,0 +1,121 @@
+// Which VSIs take a frame, and into which of their queues. Only the filters for addresses count.
+#include <algorithm>
+
+#include "machine/brenq/forwarding.h"
+#include "machine/brenq/switch.h"
+
+namespace brenq_model {
+namespace {
+
+// In a VSI's properties.
+constexpr BYTES SWITCH_WORD = {2, 2};
+constexpr uint32_t SWITCH_HAS_VEB = 0x2000;
+constexpr uint32_t SWITCH_MAY_LOOP = 0x4000;
+constexpr BYTES SECURITY = {6, 1};
+constexpr uint32_t SECURITY_CHECK_VLAN = Bit(1);
+constexpr BYTES PORT_VLAN = {8, 2};
+constexpr BYTES VLAN_HANDLING = {12, 1};
+constexpr uint32_t VLAN_INSERT = Bit(2);
+constexpr uint32_t VLAN_STRIP = 0x03;  // the whole byte
+constexpr BYTES QUEUE_MAP = {62, 2};
+constexpr BITS QUEUE_COUNT_EXPONENT = {11, 9};
+constexpr BITS FIRST_QUEUE = {8, 0};
+
+constexpr uint16_t FILTER_ANY_VLAN = Bit(2);
+constexpr uint16_t FILTER_TO_QUEUE = Bit(3);
+
+constexpr BITS VLAN_ID = {11, 0};
+constexpr BYTES DESTINATION = {0, ADDRESS_BYTES};
+
+bool IsMain(FUNCTION& function, const BRENQ_MODEL_VSI& vsi) {
+    return &vsi == &SwitchOf(function).Vsis.front();
+}
+
+// VLAN 0 stands for a frame without a tag, which is at home in every VLAN.
+bool Admits(const BRENQ_MODEL_ADDRESS_FILTER& filter, uint32_t vlan) {
+    return vlan == 0 || (filter.Flags & FILTER_ANY_VLAN) || filter.Vlan == vlan;
+}
+
+// The check holds over the promiscuous modes, as long as some filter names a VLAN.
+bool FailsVlanCheck(const BRENQ_MODEL_VSI& vsi, uint32_t vlan) {
+    if (vlan == 0 || !(Get(vsi.Properties, SECURITY) & SECURITY_CHECK_VLAN)) return false;
+    bool names_vlans = false;
+    for (const auto& filter : vsi.AddressFilters) {
+        if (filter.Flags & FILTER_ANY_VLAN) continue;
+        if (filter.Vlan == vlan) return false;
+        names_vlans = true;
+    }
+    return names_vlans;
+}
+
+// A virtual function's VSI has no map: it gets the queue behind the function's number.
+void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame, const HEADERS& headers,
+           std::optional<uint32_t> queue = {}) {
+    const uint32_t map = Get(vsi.Properties, QUEUE_MAP);
+    frame.Hash = HashOf(function, frame, headers);
+    frame.StripTag = Get(vsi.Properties, VLAN_HANDLING) == VLAN_STRIP;
+    if (!queue) {
+        const uint32_t entry = frame.Hash ? TableEntry(function, *frame.Hash) : 0;
+        queue = FIRST_QUEUE.Of(map) + entry % Bit(QUEUE_COUNT_EXPONENT.Of(map));
+    }
+    const uint32_t base = IsMain(function, vsi) ? 0 : vsi.VirtualFunction + 1;
+    const RECEPTION reception = base + *queue < function.QueueCount
+                                    ? ReceiveFrame(function, base + *queue, frame)
+                                    : RECEPTION::QUEUE_OFF;
+    if (reception == RECEPTION::STORED) {
+        CountAtVsi(function, vsi.Number, DIRECTION::RECEIVED, frame);
+    } else if (reception != RECEPTION::DAMAGED) {
+        CountDiscard(function, vsi.Number);
+    }
+}
+
+bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
+           const HEADERS& headers) {
+    const uint32_t vlan = headers.Tagged ? VLAN_ID.Of(headers.Tag) : 0;
+    if (FailsVlanCheck(vsi, vlan)) return false;
+    const uint64_t destination = Get(frame.Bytes.data(), DESTINATION);
+    bool is_named = false;
+    for (const auto& filter : vsi.AddressFilters) {
+        if (Get(filter.Address, DESTINATION) != destination) continue;
+        is_named = true;
+        if (!Admits(filter, vlan)) continue;
+        Store(
+            function, vsi, frame, headers,
+            filter.Flags & FILTER_TO_QUEUE ? std::optional<uint32_t>(filter.Queue) : std::nullopt);
+        return true;
+    }
+    // The main VSI takes the function's own address until the host has a filter for it.
+    const bool taken = (vsi.Promiscuous & Bit(static_cast<uint32_t>(CastOf(frame)))) ||
+                       (!is_named && IsMain(function, vsi) && destination == LanAddress(function));
+    if (taken) Store(function, vsi, frame, headers);
+    return taken;
+}
+
+}  // namespace
+
+bool DeliverByFilters(FUNCTION& function, const FRAME& frame) {
+    const HEADERS headers = ParseFrame(frame.Bytes);
+    bool taken = false;
+    for (const auto& vsi : SwitchOf(function).Vsis) taken |= Offer(function, vsi, frame, headers);
+    return taken;
+}
+
+void DeliverToVsi(FUNCTION& function, uint16_t number, const FRAME& frame) {
+    const auto& vsis = SwitchOf(function).Vsis;
+    const auto vsi = std::ranges::find(vsis, number, &BRENQ_MODEL_VSI::Number);
+    if (vsi != vsis.end()) Store(function, *vsi, frame, ParseFrame(frame.Bytes));
+}
+
+bool IsSwitchLooped(FUNCTION& function) {
+    const BRENQ_MODEL_SWITCH& state = SwitchOf(function);
+    const uint32_t word = Get(state.Vsis.front().Properties, SWITCH_WORD);
+    return !state.Vebs.empty() && (word & SWITCH_HAS_VEB) && (word & SWITCH_MAY_LOOP);
+}
+
+std::optional<uint16_t> PortVlan(FUNCTION& function) {
+    const uint8_t* properties = SwitchOf(function).Vsis.front().Properties;
+    if (!(Get(properties, VLAN_HANDLING) & VLAN_INSERT)) return std::nullopt;
+    return Get(properties, PORT_VLAN);
+}
+
+}  // namespace brenq_model

@@ -1,0 +1,323 @@
+#include "module5/brenq_loopback.h"
+
+#include "adapter.h"
+#include "module5/brenq_dwql_loopback.h"
+#include "module5/brenq_link.h"
+#include "module5/brenq_main_vsi.h"
+#include "module5/brenq_phy.h"
+#include "module5/brenq_port_registers.h"
+#include "module5/brenq_qlx.h"
+#include "vek/pci_ids.h"
+
+namespace {
+
+// In the firmware's link information.
+constexpr uint8_t kFirmwarePhyLoopback = 1;
+constexpr uint8_t kFirmwareExternalLoopback = 2;
+constexpr uint8_t kFirmwareMacLoopback = 4;
+
+constexpr uint8_t kFirstTrafficClass = 1;
+
+constexpr uint32_t LINE_LOOPBACK_10G = 0x1E24E0;
+constexpr BIT_FIELD LINE_LOOPBACK_10G_ON = Bits(1, 1);
+constexpr uint32_t LINE_LOOPBACK_40G = 0x1E3550;
+constexpr BIT_FIELD LINE_LOOPBACK_40G_ON = Bits(0, 0);
+
+// The lanes of ports 0 and 1 have a register each, those of ports 2 and 3 a field of a third.
+constexpr uint32_t LANE_MODE(uint32_t port) { return 0x8E040 + 4 * port; }
+constexpr uint32_t kPortsWithLaneMode = 2;
+constexpr uint32_t kLanesLooped = 7;
+constexpr uint32_t kLanesNormal = 1;
+constexpr uint32_t UPPER_LANES = 0xA403C;
+constexpr BIT_FIELD UPPER_LANES_PORT_3_LOOPED = Bits(5, 4);
+constexpr BIT_FIELD UPPER_LANES_PORT_2_LOOPED = Bits(2, 1);
+
+struct PHY_FLAG {
+    uint32_t Device;
+    uint32_t Register;
+    BIT_FIELD Field;
+};
+constexpr PHY_FLAG QLX_PCS_LOOPBACK = {3, 0x2000, Bits(14, 14)};
+constexpr PHY_FLAG QLX_PMA_LOOPBACK = {1, 0x0000, Bits(0, 0)};
+
+template <typename Result>
+Result Fail(Result result, const char* message) {
+    VekDebugPrint(VEK_TRACE_LOOPBACK, "%s", message);
+    return result;
+}
+
+bool HasDwqlPhy(VEK_ADAPTER_HANDLE handle) { return handle->Ids.DeviceId == VEK_DEVICE_R862_T2; }
+
+// ---- The MAC
+
+struct MAC_LOOPBACK {
+    uint32_t Register;
+    BIT_FIELD Field;
+    uint32_t Rate;
+};
+
+MAC_LOOPBACK MacLoopbackOf(VEK_ADAPTER_HANDLE handle) {
+    if (_VekBrenqInterface(handle)->Is40GbCapable) {
+        return {_VekBrenqPortRegister(handle, BRENQ_MAC_40G_CONTROL),
+                BRENQ_MAC_40G_CONTROL_LOOPBACK, BRENQ_MAC_RATE_40G};
+    }
+    return {_VekBrenqPortRegister(handle, BRENQ_MAC_10G_CONTROL), BRENQ_MAC_10G_CONTROL_LOOPBACK,
+            BRENQ_MAC_RATE_10G};
+}
+
+VEK_STATUS LoopLanes(VEK_ADAPTER_HANDLE handle, bool looped) {
+    const uint32_t port = _VekBrenqHw(handle)->port;
+    if (port < kPortsWithLaneMode) {
+        return _VekBrenqWriteRegisterViaAdminQ(handle, LANE_MODE(port),
+                                               looped ? kLanesLooped : kLanesNormal);
+    }
+    const BIT_FIELD field = port == 2 ? UPPER_LANES_PORT_2_LOOPED : UPPER_LANES_PORT_3_LOOPED;
+    return _VekBrenqSetGuardedField(handle, UPPER_LANES, field, looped ? MaxBits(field) : 0);
+}
+
+VEK_STATUS EnterMacLoopback(VEK_ADAPTER_HANDLE handle) {
+    const MAC_LOOPBACK mac = MacLoopbackOf(handle);
+    const uint32_t setup_register = _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP);
+    uint32_t& saved = _VekBrenqInterface(handle)->SavedMacSetup;
+    VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(handle, setup_register, &saved);
+    if (status != VEK_SUCCESS) return status;
+    status = _VekBrenqSetGuardedField(handle, mac.Register, mac.Field, 1);
+    if (status != VEK_SUCCESS) return status;
+
+    uint32_t setup = PutBits(saved, BRENQ_MAC_SETUP_NORMAL, 0);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_LOOPED, 1);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_RATE, mac.Rate);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_OFF_IN_LOOPBACK, 0);
+    status = _VekBrenqWriteRegisterViaAdminQ(handle, setup_register, setup);
+    return status != VEK_SUCCESS ? status : LoopLanes(handle, true);
+}
+
+// Every step is tried: once the loopback bit is clear, nobody comes back for the rest.
+VEK_STATUS LeaveMacLoopback(VEK_ADAPTER_HANDLE handle) {
+    const MAC_LOOPBACK mac = MacLoopbackOf(handle);
+    const uint32_t saved = _VekBrenqInterface(handle)->SavedMacSetup;
+    const VEK_STATUS cleared = _VekBrenqSetGuardedField(handle, mac.Register, mac.Field, 0);
+    const VEK_STATUS restored = _VekBrenqChangeGuardedRegister(
+        handle, _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP), [&](uint32_t setup) {
+            for (const BIT_FIELD field : {BRENQ_MAC_SETUP_NORMAL, BRENQ_MAC_SETUP_RATE}) {
+                setup = PutBits(setup, field, GetBits(saved, field));
+            }
+            return PutBits(setup, BRENQ_MAC_SETUP_LOOPED, 0);
+        });
+    return VekFirstFailure(VekFirstFailure(cleared, restored), LoopLanes(handle, false));
+}
+
+// ---- The switch
+
+VEK_STATUS UpdateSwitchWord(VEK_ADAPTER_HANDLE handle, uint16_t other_sections) {
+    if (_VekBrenqUpdateMainVsi(handle, other_sections | BRENQ_VSI_SECTION_SWITCH) ==
+        BRENQ_SUCCESS) {
+        return VEK_SUCCESS;
+    }
+    return Fail(VEK_CONFIGURATION_FAILED, "ERROR: failed to update VSI parameters\n");
+}
+
+VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
+    brenq_hw* hw = _VekBrenqHw(handle);
+    uint16_t& seid = _VekBrenqInterface(handle)->VebSeid;
+    VekDebugPrint(VEK_TRACE_LOOPBACK, "Disable VEB.\n");
+    if (seid == 0) return VEK_SUCCESS;
+    if (brenq_aq_get_veb_params(hw, seid, nullptr, nullptr, nullptr, nullptr, nullptr) !=
+        BRENQ_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "WARNING: Cannot find specified VEB with SEID: 0x%X.\n",
+                      seid);
+    } else if (brenq_aq_delete_element(hw, seid) != BRENQ_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: Can't disable VEB with SEID: 0x%X.\n", seid);
+        return VEK_CONFIGURATION_FAILED;
+    }
+    seid = 0;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS EnterSwitchLoopback(VEK_ADAPTER_HANDLE handle, bool with_veb) {
+    uint16_t& switch_word = _VekBrenqMainVsiProperties(handle).switch_word;
+    if (with_veb) {
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "Create VEB\n");
+        const brenq_status result = _VekBrenqAddVebAboveMainVsi(handle, kFirstTrafficClass);
+        if (result != BRENQ_SUCCESS) {
+            VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: Cannot create VEB - HwStatus=%x\n", result);
+            return VEK_CONFIGURATION_FAILED;
+        }
+        switch_word |= BRENQ_VSI_SWITCH_HAS_VEB;
+    }
+    switch_word |= BRENQ_VSI_SWITCH_LOOPBACK;
+    const VEK_STATUS status = UpdateSwitchWord(handle, 0);
+    // A VEB that the VSI does not tell of would never be deleted.
+    if (status != VEK_SUCCESS && with_veb) (void)DeleteVeb(handle);
+    return status;
+}
+
+VEK_STATUS LeaveSwitchLoopback(VEK_ADAPTER_HANDLE handle, bool with_veb) {
+    const VEK_STATUS status = with_veb ? DeleteVeb(handle) : VEK_SUCCESS;
+    if (status != VEK_SUCCESS) return status;
+    brenq_vsi_properties& properties = _VekBrenqMainVsiProperties(handle);
+    properties.switch_word &= ~BRENQ_VSI_SWITCH_HAS_VEB;
+    return UpdateSwitchWord(handle, properties.valid_sections);
+}
+
+// ---- Finding the mode. Each step leaves *mode alone when it finds none.
+
+uint32_t ModeKnownToFirmware(const brenq_link_info& link) {
+    switch (link.loopback) {
+        case kFirmwarePhyLoopback:
+            return VEK_LOOPBACK_PHY;
+        case kFirmwareExternalLoopback:
+            return VEK_LOOPBACK_EXTERNAL;
+        case kFirmwareMacLoopback:
+            return VEK_LOOPBACK_MAC;
+    }
+    return VEK_LOOPBACK_NONE;
+}
+
+VEK_STATUS FindFlag(VEK_ADAPTER_HANDLE handle, const PHY_FLAG& flag, uint32_t its_mode,
+                    uint32_t* mode) {
+    uint16_t value = 0;
+    const VEK_STATUS status = VekReadPhyRegister16Ex(handle, flag.Device, flag.Register, &value);
+    if (status == VEK_SUCCESS && GetBits(value, flag.Field) != 0) *mode = its_mode;
+    return status;
+}
+
+VEK_STATUS FindQlxMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    VEK_STATUS status = FindFlag(handle, QLX_PCS_LOOPBACK, VEK_LOOPBACK_PCS, mode);
+    if (status != VEK_SUCCESS || *mode != VEK_LOOPBACK_NONE) return status;
+    status = FindFlag(handle, QLX_PMA_LOOPBACK, VEK_LOOPBACK_PHY, mode);
+    if (*mode != VEK_LOOPBACK_NONE) VekDebugPrint(VEK_TRACE_LOOPBACK, "PMA loopback is set.\n");
+    return status;
+}
+
+VEK_STATUS FindPhyMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    if (_VekBrenqHasQlxPhy(handle)) return FindQlxMode(handle, mode);
+    if (!HasDwqlPhy(handle)) return VEK_SUCCESS;
+    if (_VekBrenqIsExternalLoopbackDwqlEnabled(handle)) {
+        *mode = VEK_LOOPBACK_EXTERNAL;
+    } else if (_VekBrenqIsPhyLoopbackDwqlEnabled(handle)) {
+        *mode = VEK_LOOPBACK_PHY;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS FindControllerMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    // No failure: the tools queue is never told of a VSI.
+    if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) {
+        return Fail(VEK_SUCCESS, "ERROR: failed to get VSI parameters\n");
+    }
+    if ((_VekBrenqMainVsiProperties(handle).switch_word & BRENQ_VSI_SWITCH_HAS_VEB) != 0) {
+        *mode = VEK_LOOPBACK_SWITCH;
+    }
+    const MAC_LOOPBACK mac = MacLoopbackOf(handle);
+    uint32_t control = 0;
+    const VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(handle, mac.Register, &control);
+    if (GetBits(control, mac.Field) != 0) *mode = VEK_LOOPBACK_MAC;
+    return status;
+}
+
+VEK_STATUS FindMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    *mode = ModeKnownToFirmware(_VekBrenqHw(handle)->link.current);
+    if (*mode != VEK_LOOPBACK_NONE) return VEK_SUCCESS;
+    const VEK_STATUS status = FindPhyMode(handle, mode);
+    if (status != VEK_SUCCESS || *mode != VEK_LOOPBACK_NONE) return status;
+    return FindControllerMode(handle, mode);
+}
+
+// ---- Switching one mode on or off
+
+bool SwitchDwqlMode(VEK_ADAPTER_HANDLE handle, bool on, bool (*enable)(VEK_ADAPTER_HANDLE),
+                    bool (*disable)(VEK_ADAPTER_HANDLE)) {
+    if (!HasDwqlPhy(handle)) return false;
+    if (!on) return disable(handle);
+    if (enable(handle)) return true;
+    disable(handle);
+    return false;
+}
+
+bool SwitchMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool on) {
+    switch (mode) {
+        case VEK_LOOPBACK_MAC:
+            return _VekBrenqSetLoopbackOnSwitch(handle, mode, on) == VEK_SUCCESS &&
+                   _VekBrenqSetLoopbackModeMac(handle, on);
+        case VEK_LOOPBACK_PHY:
+            if (_VekBrenqHasQlxPhy(handle)) return _VekBrenqQlxSetPmaLoopback(handle, on) == on;
+            return SwitchDwqlMode(handle, on, _VekBrenqEnablePhyLoopbackDwql,
+                                  _VekBrenqDisablePhyLoopbackDwql);
+        case VEK_LOOPBACK_EXTERNAL:
+            return SwitchDwqlMode(handle, on, _VekBrenqEnableExternalLoopbackDwql,
+                                  _VekBrenqDisableExternalLoopbackDwql);
+        case VEK_LOOPBACK_SWITCH:
+            return _VekBrenqSetLoopbackOnSwitch(handle, mode, on) == VEK_SUCCESS;
+        case VEK_LOOPBACK_PCS:
+            return _VekBrenqHasQlxPhy(handle) && _VekBrenqQlxSetPcsLoopback(handle, on) == on;
+    }
+    return false;
+}
+
+}  // namespace
+
+VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    VekTraceEntry();
+    *mode = VEK_LOOPBACK_NONE;
+    if (_VekBrenqHw(handle)->simulated_link) {
+        const uint32_t control = _VekReadMacRegister32Value(handle, BRENQ_MAC_10G_CONTROL);
+        if (GetBits(control, BRENQ_MAC_10G_CONTROL_LOOPBACK) != 0) *mode = VEK_LOOPBACK_MAC;
+        return VEK_SUCCESS;
+    }
+    const brenq_status result = _VekBrenqRefreshLinkInfo(handle);
+    if (result != BRENQ_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: failed to get link info - HW status = %x\n",
+                      result);
+    }
+    const VEK_STATUS status = FindMode(handle, mode);
+    return result != BRENQ_SUCCESS ? VEK_ADMINQ_COMMAND_FAILED : status;
+}
+
+bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_LINK);
+    if (_VekBrenqHw(handle)->simulated_link) return _VekBrenqSetFpgaLoopbackMode(handle, mode);
+    uint32_t current = VEK_LOOPBACK_NONE;
+    if (_VekBrenqGetLoopbackMode(handle, &current) != VEK_SUCCESS) {
+        return Fail(false, "ERROR: Failed to get Loopback mode\n");
+    }
+    if (mode == current) return true;
+    if (mode == VEK_LOOPBACK_NONE) return SwitchMode(handle, current, false);
+    if (current != VEK_LOOPBACK_NONE && !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
+        return Fail(false, "ERROR: Failed to reset Loopback mode to LPBK_NONE\n");
+    }
+    return SwitchMode(handle, mode, true);
+}
+
+VEK_STATUS _VekBrenqSetLoopbackOnSwitch(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool enable) {
+    VekTraceEntry();
+    if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) {
+        return Fail(VEK_CONFIGURATION_FAILED, "ERROR: failed to get VSI parameters\n");
+    }
+    const bool with_veb = handle->MacType == VEK_MAC_BRENQ_INTEGRATED || mode != VEK_LOOPBACK_MAC;
+    return enable ? EnterSwitchLoopback(handle, with_veb) : LeaveSwitchLoopback(handle, with_veb);
+}
+
+bool _VekBrenqSetLoopbackModeMac(VEK_ADAPTER_HANDLE handle, bool enable) {
+    return (enable ? EnterMacLoopback(handle) : LeaveMacLoopback(handle)) == VEK_SUCCESS;
+}
+
+bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    if (mode != VEK_LOOPBACK_NONE && mode != VEK_LOOPBACK_MAC) {
+        return Fail(false,
+                    "ERROR: Failed to set Loopback mode, only MAC loopback is supported on FPGA\n");
+    }
+    const bool on = mode == VEK_LOOPBACK_MAC;
+    const REGISTER_STEP step = Update(BRENQ_MAC_10G_CONTROL, BRENQ_MAC_10G_CONTROL_LOOPBACK, on);
+    if (VekPlayRegisterStep(handle, step) == VEK_SUCCESS) return true;
+    return Fail(false, on ? "ERROR: Failed to set MAC loopback mode (FPGA)\n"
+                          : "ERROR: Failed to reset loopback mode (FPGA)\n");
+}
+
+VEK_STATUS _VekBrenqSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    const REGISTER_STEP steps[] = {
+        Update(LINE_LOOPBACK_10G, LINE_LOOPBACK_10G_ON, enable == 1),
+        Update(LINE_LOOPBACK_40G, LINE_LOOPBACK_40G_ON, enable == 1),
+    };
+    return VekPlayRegisterSteps(handle, steps);
+}

@@ -11,6 +11,7 @@
 #include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queues.h"
 #include "module5/brenq_registers.h"
+#include "module5/brenq_rss.h"
 
 namespace {
 
@@ -22,9 +23,6 @@ constexpr uint32_t kUnthrottled = 0x1800;  // beside the interrupt's number
 constexpr uint32_t kInterruptOn = 3;
 constexpr uint32_t INTERRUPT_SETUP = 0x3F800;
 constexpr uint32_t kInterruptSetup = 4;
-
-constexpr uint32_t HASH_ENABLE_LOW = 0x245900;
-constexpr uint32_t HASH_ENABLE_HIGH = 0x245980;
 
 constexpr uint8_t kAllowDestinationOverride = 0x01;  // in a VSI's security flags
 constexpr uint32_t kAllAddresses = 7;                // unicast, multicast and broadcast
@@ -201,8 +199,8 @@ VEK_STATUS ResetController(brenq_hw* hw, BIT_FIELD trigger, const char* name) {
 VEK_STATUS ResetFunction(brenq_hw* hw) {
     const bool done = brenq_pf_reset(hw) == BRENQ_SUCCESS;
     if (!done) VekDebugPrint(kTraceError, "PF reset failed\n");
-    brenq_write_rx_control(hw, HASH_ENABLE_HIGH, 0);
-    brenq_write_rx_control(hw, HASH_ENABLE_LOW, 0);
+    brenq_write_rx_control(hw, BRENQ_HASHED_KINDS_HIGH, 0);
+    brenq_write_rx_control(hw, BRENQ_HASHED_KINDS_LOW, 0);
     return done ? VEK_SUCCESS : VEK_ADAPTER_RESET_FAILED;
 }
 

@@ -1,0 +1,120 @@
+#include "module5/brenq_filters.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+
+#include "adapter.h"
+#include "module5/brenq_log_fixture.h"
+#include "module5/brenq_loopback.h"
+#include "module5/brenq_traffic_fixture.h"
+
+namespace {
+
+using ADDRESS = std::array<uint8_t, 6>;
+constexpr ADDRESS kStranger = {2, 9, 9, 9, 9, 9};
+constexpr ADDRESS kGroup = {1, 9, 9, 9, 9, 9};
+constexpr ADDRESS kEverybody = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+ADDRESS AddressOf(VEK_ADAPTER_HANDLE handle) {
+    ADDRESS address{};
+    EXPECT_EQ(VekReadAdapterMacAddress(handle, address.data()), VEK_SUCCESS);
+    return address;
+}
+
+BRENQ_FRAME FrameTo(const ADDRESS& address, uint16_t vlan = 0) {
+    BRENQ_FRAME frame = BrenqTestFrame(100);
+    std::ranges::copy(address, frame.begin());
+    const uint8_t tag[] = {0x81, 0, static_cast<uint8_t>(vlan >> 8), static_cast<uint8_t>(vlan)};
+    if (vlan != 0) frame.insert(frame.begin() + 12, tag, tag + 4);
+    return frame;
+}
+
+BRENQ_FRAME Echo(VEK_ADAPTER_HANDLE handle, const BRENQ_FRAME& frame, uint32_t* flags = nullptr) {
+    EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
+    return ReceiveBrenqFrame(handle, 0, flags);
+}
+
+TEST(BrenqFilters, TheAddressComesFromTheNvmWhenTheFirmwareCannotTell) {
+    BRENQ_OPEN_BENCH bench;
+    const ADDRESS address = AddressOf(bench.Handle);
+    EXPECT_NE(address, ADDRESS{});
+    BrenqModelAnswer(bench.Device, 0x0107, BRENQ_MODEL_BROKEN);
+    ADDRESS unread;
+    EXPECT_EQ(VekReadAdapterMacAddress(bench.Handle, unread.data()), VEK_HARDWARE_FAILURE);
+
+    BrenqModelSwitches(bench.Device).FirmwareMajor = 4;
+    BrenqModelSwitches(bench.Device).FirmwareMinor = 0;
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    EXPECT_EQ(AddressOf(bench.Handle), address);
+    EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+}
+
+TEST(BrenqFilters, EachPromiscuousModeAndEachFilterLetsItsFramesIn) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const auto arrives = [&](const ADDRESS& to) {
+        return !Echo(bench.Handle, FrameTo(to)).empty();
+    };
+    for (const uint32_t modes : {1, 2, 4, 0}) {
+        SCOPED_TRACE(modes);
+        ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, modes), VEK_SUCCESS);
+        EXPECT_EQ(arrives(kStranger), modes == 1);
+        EXPECT_EQ(arrives(kGroup), modes == 2);
+        EXPECT_EQ(arrives(kEverybody), modes == 4);
+        EXPECT_TRUE(arrives(AddressOf(bench.Handle)));
+    }
+    ASSERT_EQ(VekWriteReceiveAddress(bench.Handle, 3, kStranger.data()), VEK_SUCCESS);
+    EXPECT_TRUE(arrives(kStranger));
+    EXPECT_FALSE(Echo(bench.Handle, FrameTo(kStranger, 900)).empty());
+    EXPECT_FALSE(arrives(kGroup));
+
+    BrenqModelAnswer(bench.Device, 0x0254, BRENQ_MODEL_BROKEN, 1);
+    EXPECT_EQ(VekSetPromiscuousMode(bench.Handle, 7), VEK_ADMINQ_COMMAND_FAILED);
+    EXPECT_FALSE(arrives(kGroup));
+}
+
+TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const ADDRESS own = AddressOf(bench.Handle);
+    ASSERT_EQ(VekSetVlanFilter(bench.Handle, 1), VEK_SUCCESS);
+    for (const uint16_t vlan : {1, 127, 128, 200}) {
+        SCOPED_TRACE(vlan);
+        uint32_t flags = 0;
+        const bool enabled = vlan < 128;
+        EXPECT_EQ(VekIsVlanEnabled(bench.Handle, vlan), enabled);
+        EXPECT_EQ(Echo(bench.Handle, FrameTo(own, vlan), &flags),
+                  enabled ? FrameTo(own) : BRENQ_FRAME{});
+        EXPECT_EQ(flags >> 16, enabled ? vlan : 0u);
+    }
+    ASSERT_EQ(VekSetVlanFilter(bench.Handle, 0), VEK_SUCCESS);
+    EXPECT_EQ(VekIsVlanEnabled(bench.Handle, 1), 0);
+    EXPECT_FALSE(Echo(bench.Handle, FrameTo(own, 200)).empty());
+}
+
+TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {
+    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    StartBrenqTraffic(bench.Handle);
+    const ADDRESS own = AddressOf(bench.Handle);
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_SWITCH));
+    ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 0), VEK_SUCCESS);
+    ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 1, BRENQ_VLAN_PORT, 350), VEK_SUCCESS);
+    EXPECT_EQ(Echo(bench.Handle, FrameTo(own)), FrameTo(own, 350));
+    ASSERT_EQ(_VekBrenqChangeVlanTag(bench.Handle, 351), VEK_SUCCESS);
+    EXPECT_TRUE(Echo(bench.Handle, FrameTo(own)).empty());
+    ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 0, BRENQ_VLAN_PORT, 350), VEK_SUCCESS);
+    EXPECT_EQ(Echo(bench.Handle, FrameTo(own)), FrameTo(own));
+}
+
+TEST(BrenqFilters, ARefusedCommandLeavesVlanFilteringOffAndSaysSo) {
+    for (const uint16_t opcode : {0x0211, 0x0250, 0x0251}) {
+        BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+        BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN);
+        VEK_STATUS status = VekSetVlanFilter(bench.Handle, 1);
+        if (opcode == 0x0251) status = VekSetVlanFilter(bench.Handle, 0);
+        EXPECT_EQ(status, VEK_ADMINQ_COMMAND_FAILED);
+        EXPECT_EQ(VekIsVlanEnabled(bench.Handle, 1), 0);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,168 @@
+#include "module5/brenq_loopback.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "adapter.h"
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_hw_fixture.h"
+#include "module5/brenq_traffic_fixture.h"
+
+namespace {
+
+constexpr uint32_t kMacSetup = 0x8C260;
+
+uint32_t ModeOf(VEK_ADAPTER_HANDLE handle) {
+    uint32_t mode = 99;
+    EXPECT_EQ(_VekBrenqGetLoopbackMode(handle, &mode), VEK_SUCCESS);
+    return mode;
+}
+
+bool ComesBack(VEK_ADAPTER_HANDLE handle) {
+    const BRENQ_FRAME frame = BrenqTestFrame(200, 7);
+    EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
+    const BRENQ_FRAME received = ReceiveBrenqFrame(handle);
+    EXPECT_TRUE(ReceiveBrenqFrame(handle).empty());
+    return received == frame;
+}
+
+TEST(BrenqLoopback, FramesComeBackInEveryModeThatTheAdapterHas) {
+    const struct {
+        const char* settings;
+        std::vector<uint32_t> modes;
+    } cases[] = {
+        {"", {1, 6}},
+        {"direct=1", {1, 6}},
+        {"device=0x37CC", {1, 6}},
+        {"device=0x1589", {1, 2, 4, 6}},
+        {"device=0x158B", {1, 2, 6, 7}},
+        {"device=0x154B", {1}},
+    };
+    for (const auto& c : cases) {
+        BRENQ_OPEN_BENCH bench(c.settings, kBrenqTrafficFlags);
+        StartBrenqTraffic(bench.Handle);
+        for (uint32_t mode = 1; mode <= 8; ++mode) {
+            SCOPED_TRACE(std::string(c.settings) + " mode " + std::to_string(mode));
+            const bool has_it = std::ranges::count(c.modes, mode) != 0;
+            EXPECT_EQ(_VekBrenqSetLoopbackMode(bench.Handle, mode), has_it);
+            EXPECT_EQ(ModeOf(bench.Handle), has_it ? mode : 0);
+            EXPECT_EQ(ComesBack(bench.Handle), has_it);
+
+            EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+            EXPECT_FALSE(ComesBack(bench.Handle));
+            EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
+            EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0);
+        }
+    }
+}
+
+TEST(BrenqLoopback, OneModeEndsBeforeTheNextAndTheReleaseEndsTheLast) {
+    for (const bool integrated : {false, true}) {
+        BRENQ_OPEN_BENCH bench(integrated ? "device=0x37CC" : "", kBrenqTrafficFlags);
+        const auto& vebs = BrenqModelSwitch(bench.Device).Vebs;
+        for (const uint32_t mode : {1, 1, 6, 6}) {
+            EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, mode));
+            EXPECT_EQ(ModeOf(bench.Handle), mode);
+            EXPECT_EQ(vebs.size(), integrated || mode == 6 ? 1u : 0u);
+        }
+        bench.Close();
+        EXPECT_TRUE(vebs.empty());
+    }
+}
+
+TEST(BrenqLoopback, EachPortChangesAndRestoresItsOwnMac) {
+    const struct {
+        uint32_t before, looped, after, lanes, lanes_looped, lanes_after;
+    } ports[] = {
+        {0x2080'0301, 0x4000'0501, 0x2000'0301, 0x8E040, 7, 1},
+        {0x0000'0202, 0x4000'0402, 0x0000'0202, 0x8E044, 7, 1},  // of 10 Gb/s
+        {0x2000'0100, 0x4000'0500, 0x2000'0100, 0xA403C, 0x06, 0},
+        {0x0000'0700, 0x4000'0500, 0x0000'0700, 0xA403C, 0x30, 0},
+    };
+    BRENQ_BENCH bench("", "adapter 0:3:0.2 brenq\nadapter 0:3:0.3 brenq\n");
+    MACHINE_DEVICE* devices[4];
+    VEK_ADAPTER_HANDLE handles[4];
+    for (int i = 0; i < 4; ++i) {
+        SCOPED_TRACE(i);
+        devices[i] = MachineDevice(("0:3:0." + std::to_string(i)).c_str());
+        if (i == 1) BrenqModelLink(devices[i]).Supported.Speeds = 0x08;
+        BrenqModelSetRegister(devices[i], kMacSetup, ports[i].before);
+        ASSERT_EQ(OpenBrenqFunction(devices[i], kBrenqTrafficFlags, &handles[i]), VEK_SUCCESS);
+        EXPECT_TRUE(_VekBrenqSetLoopbackMode(handles[i], 1));
+        EXPECT_EQ(BrenqModelRegister(devices[i], 0x1E2000), i == 1 ? 0x8000u : 0u);
+        EXPECT_EQ(BrenqModelRegister(devices[i], 0x1E3050), i == 1 ? 0u : 1u);
+        EXPECT_EQ(BrenqModelRegister(devices[i], kMacSetup), ports[i].looped);
+        EXPECT_EQ(BrenqModelRegister(devices[i], ports[i].lanes), ports[i].lanes_looped);
+    }
+    for (int i = 0; i < 4; ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(VekReleaseAdapter(handles[i]), VEK_SUCCESS);
+        EXPECT_EQ(BrenqModelRegister(devices[i], kMacSetup), ports[i].after);
+        EXPECT_EQ(BrenqModelRegister(devices[i], ports[i].lanes), ports[i].lanes_after);
+    }
+}
+
+TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
+    for (const uint32_t mode : {1, 6}) {
+        bool failed = true;
+        for (uint32_t n = 1; failed; ++n) {
+            SCOPED_TRACE(n);
+            BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
+            MachineFail(MACHINE_COMMAND, n);
+            const bool entered = _VekBrenqSetLoopbackMode(bench.Handle, mode);
+            failed = MachineFailed();
+            MachineFail(MACHINE_COMMAND, 0);
+            EXPECT_TRUE(entered || failed);
+            if (entered) {
+                EXPECT_EQ(ModeOf(bench.Handle), mode);
+                EXPECT_EQ(BrenqModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
+            }
+            bench.Close();
+            EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
+        }
+    }
+}
+
+TEST(BrenqLoopback, LeavingFailsWhileTheFirmwareKeepsTheVebOrTheVsi) {
+    for (const uint16_t opcode : {0x0243, 0x0211}) {
+        BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+        ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
+        BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN, 1);
+        EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+        EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+        EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
+    }
+}
+
+TEST(BrenqLoopback, TheFirmwaresWordHolds) {
+    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    for (const auto& [reported, mode] : {std::pair{1, 2u}, {2, 4u}, {4, 1u}, {3, 0u}}) {
+        BrenqModelLink(bench.Device).Loopback = reported;
+        EXPECT_EQ(ModeOf(bench.Handle), mode);
+    }
+}
+
+TEST(BrenqLoopback, ADwqlLoopbackWithoutLinkIsUndone) {
+    BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
+    BrenqModelForceBits(bench.Device, 0x1E2420, UINT32_MAX, 0);
+    const uint64_t waited =
+        MillisecondsOf([&] { EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 2)); });
+    EXPECT_EQ(waited / 1000, 4u);
+    uint16_t control = 1;
+    ASSERT_EQ(VekReadPhyRegister16Ex(bench.Handle, 4, 0xC444, &control), VEK_SUCCESS);
+    EXPECT_EQ(control, 0);
+    EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0);
+}
+
+TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBack) {
+    BRENQ_PAIR_BENCH bench;
+    ASSERT_EQ(VekSetLineLoopback(bench.Peer, 1), VEK_SUCCESS);
+    EXPECT_TRUE(ComesBack(bench.Handle));
+    EXPECT_TRUE(ReceiveBrenqFrame(bench.Peer).empty());
+    ASSERT_EQ(VekSetLineLoopback(bench.Peer, 0), VEK_SUCCESS);
+    EXPECT_FALSE(ComesBack(bench.Handle));
+    EXPECT_FALSE(ReceiveBrenqFrame(bench.Peer).empty());
+}
+
+}  // namespace

@@ -131,7 +131,11 @@ VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
 
     // A send ring that was disabled while we held it still counts: our receive ring may be live.
     const bool in_use = IsEnabled(hw, kToolsSendLength) || brenq->ToolsAdminQReferences > 0;
-    if (!ToolsBaseIsOurRing(hw) || !in_use) return VEK_RESOURCE_UNAVAILABLE;
+    if (!ToolsBaseIsOurRing(hw) || !in_use) {
+        // A reset took the queue from us. A reference that stayed would keep the next one for ever.
+        if (brenq->ToolsAdminQReferences > 0) --brenq->ToolsAdminQReferences;
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
     if (--brenq->ToolsAdminQReferences > 0) return VEK_SUCCESS;
     brenq->ToolsAdminQReferences = 0;
     return VekPlayRegisterSteps(handle, kHandBack, BRENQ_TOOLS_QUEUE);

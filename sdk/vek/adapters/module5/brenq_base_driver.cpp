@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "module5/brenq_base_driver_flash.h"
 #include "module5/brenq_nvm.h"
 #include "vek/base_driver.h"
 #include "vek/operations.h"
@@ -26,7 +27,7 @@ constexpr PATIENCE kForCommand = {4000, 20'000};
 constexpr PATIENCE kForNvmWrite = {180'000, 100'000};
 
 VEK_STATUS WaitForBaseDriver(VEK_ADAPTER_HANDLE handle, PATIENCE patience) {
-    return VEK_NOT_IMPLEMENTED;  // PENDING: _VekBrenqBaseDriverWaitForStatus
+    return _VekBrenqBaseDriverWaitForStatus(handle, patience.LimitMs, patience.StepUs);
 }
 
 VEK_STATUS Traced(VEK_STATUS status, VEK_DEBUG_MASK categories, const char* message_of_failure) {
@@ -149,8 +150,9 @@ VEK_STATUS _VekBrenqBaseDriverReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint
     if (buffer == nullptr || word_count == 0) return RefuseParameter();
     const VEK_STATUS status = CheckRange(handle, word, word_count);
     if (status != VEK_SUCCESS) return status;
-    // PENDING: _VekBrenqBaseDriverReadFlashModule (module 0, 2 * word, 2 * word_count bytes)
-    return VEK_NOT_IMPLEMENTED;
+    return _VekBrenqBaseDriverReadFlashModule(
+        handle, VEK_FLASH_MODULE_SHADOW_RAM, word * sizeof *buffer,
+        reinterpret_cast<uint8_t*>(buffer), word_count * sizeof *buffer);
 }
 
 VEK_STATUS _VekBrenqBaseDriverWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word,

@@ -7,6 +7,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_flash_helpers.h"
+#include "module5/brenq_flash_modules.h"
 #include "module5/brenq_integrated_flash.h"
 #include "module5/brenq_mac_addresses.h"
 #include "module5/brenq_nvm.h"
@@ -17,9 +18,6 @@ namespace {
 constexpr uint32_t kWordBytes = sizeof(uint16_t);
 constexpr uint32_t kSectorBytes = BRENQ_NVM_SECTOR_WORDS * kWordBytes;
 constexpr uint32_t kBankBytes = BRENQ_NVM_BANK_WORDS * kWordBytes;
-
-constexpr BIT_FIELD CONTROL_WORD_BANK_MARK = Bits(7, 6);
-constexpr uint32_t kMarkOfValidBank = 1;
 
 // By the number of the section.
 constexpr uint8_t kSectionPointerWords[] = {
@@ -35,10 +33,6 @@ constexpr REGISTER_STEP kWaitForSectorErase =
 
 VEK_STATUS FailIn(const char* function, VEK_STATUS status, const char* reason) {
     return TraceFlashFailure(status, "%s: %s\n", function, reason);
-}
-
-bool IsValidBank(uint16_t control) {
-    return GetBits(control, CONTROL_WORD_BANK_MARK) == kMarkOfValidBank;
 }
 
 // The number of the bank's word at a flash offset; past its words for an offset outside of it.
@@ -200,10 +194,10 @@ VEK_STATUS _VekBrenqBlankFlashGetShadowRamOffset(VEK_ADAPTER_HANDLE handle, uint
     uint16_t second = 0;
     status = VekReadFlash16(handle, kBankBytes, &second);
     if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: flash read failed\n");
-    if (IsValidBank(first) && IsValidBank(second)) {
+    if (_VekBrenqIsValidBank(first) && _VekBrenqIsValidBank(second)) {
         return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "ERROR: both banks marked valid\n");
     }
-    *base = IsValidBank(first) ? 0 : kBankBytes;
+    *base = _VekBrenqIsValidBank(first) ? 0 : kBankBytes;
     return VEK_SUCCESS;
 }
 

@@ -6,7 +6,6 @@
 
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_nvm_map.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 
@@ -14,9 +13,6 @@ namespace {
 
 constexpr BIT_FIELD CONTROL_WORD_MARK = Bits(7, 6);
 constexpr uint16_t kMarkValid = 1;
-
-constexpr BIT_FIELD POINTER_COUNTS_PAGES = Bits(15, 15);  // else words
-constexpr BIT_FIELD POINTER_PLACE = Bits(14, 0);          // all ones: there is no module
 
 constexpr uint32_t kFirstFirmwareWithMetadata = 0x4'0016;
 constexpr uint16_t kFirstNewMap[] = {0x1035, 0x1025};  // integrated controller, by revision
@@ -111,13 +107,13 @@ VEK_STATUS ChooseBank(uint16_t first_control, uint16_t second_control, uint32_t*
 
 // Either kind of pointer counts from the start of the flash or image, not from its bank.
 VEK_STATUS FollowPointer(uint16_t pointer, uint32_t* offset) {
-    if (!_VekBrenqPointsSomewhere(pointer)) {
+    if (_VekBrenqPointsNowhere(pointer)) {
         return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "Error: Invalid module pointer. Status: %x\n",
                                  VEK_FLASH_INDEX_BAD);
     }
-    const bool counts_pages = GetBits(pointer, POINTER_COUNTS_PAGES) != 0;
-    *offset =
-        GetBits(pointer, POINTER_PLACE) * (counts_pages ? BRENQ_FLASH_PAGE_SIZE : sizeof(uint16_t));
+    const bool counts_pages = (pointer & BRENQ_NVM_POINTER_COUNTS_SECTORS) != 0;
+    const uint32_t place = pointer & ~BRENQ_NVM_POINTER_COUNTS_SECTORS;
+    *offset = place * (counts_pages ? BRENQ_FLASH_PAGE_SIZE : sizeof(uint16_t));
     return VEK_SUCCESS;
 }
 
@@ -268,10 +264,6 @@ VEK_STATUS ReadImageType(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t len
 
 bool _VekBrenqIsValidBank(uint16_t control_word) {
     return GetBits(control_word, CONTROL_WORD_MARK) == kMarkValid;
-}
-
-bool _VekBrenqPointsSomewhere(uint16_t pointer) {
-    return GetBits(pointer, POINTER_PLACE) != MaxBits(POINTER_PLACE);
 }
 
 uint8_t _VekBrenqIsFlashModuleSupported(VEK_ADAPTER_HANDLE handle, uint32_t module) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "flash_transfer.h"
+#include "module5/brenq_nvm_map.h"
 #include "vek/flash.h"
 #include "vek/records.h"
 #include "vek/status.h"
@@ -21,13 +22,12 @@ constexpr uint32_t BRENQ_MODULE_MEDIUM_FPA = 26;
 constexpr uint32_t BRENQ_MODULE_EXTRA_FPA = 27;
 constexpr uint32_t BRENQ_MODULE_NONE = VEK_FLASH_MODULE_LAST + 1;
 
-constexpr uint32_t BRENQ_NVM_BANK_SIZE = 0x1'0000;
+constexpr uint32_t BRENQ_NVM_BANK_SIZE = BRENQ_NVM_BANK_WORDS * sizeof(uint16_t);
 constexpr uint32_t BRENQ_FLASH_PAGE_SIZE = 4096;           // no transfer crosses a page's end
 constexpr uint32_t BRENQ_FIRMWARE_VERSION_OFFSET = 0x3C8;  // 32 bits in the firmware's module
 
-// By a bank's word 0, and by the value of a pointer word.
+// By a bank's word 0.
 bool _VekBrenqIsValidBank(uint16_t control_word);
-bool _VekBrenqPointsSomewhere(uint16_t pointer);
 
 // ---- The device
 

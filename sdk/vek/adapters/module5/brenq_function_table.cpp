@@ -6,13 +6,18 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_base_driver.h"
+#include "module5/brenq_base_driver_flash.h"
 #include "module5/brenq_blank_flash.h"
 #include "module5/brenq_feature_config.h"
 #include "module5/brenq_filters.h"
 #include "module5/brenq_firmware.h"
 #include "module5/brenq_flash.h"
+#include "module5/brenq_flash_modules.h"
+#include "module5/brenq_flash_programming.h"
 #include "module5/brenq_i2c.h"
 #include "module5/brenq_i2c_combined.h"
+#include "module5/brenq_image_checks.h"
+#include "module5/brenq_image_update.h"
 #include "module5/brenq_integrated_flash.h"
 #include "module5/brenq_leds.h"
 #include "module5/brenq_life_cycle.h"
@@ -20,6 +25,7 @@
 #include "module5/brenq_link_modes.h"
 #include "module5/brenq_loopback.h"
 #include "module5/brenq_mac_addresses.h"
+#include "module5/brenq_module_transfer.h"
 #include "module5/brenq_offloads.h"
 #include "module5/brenq_phy.h"
 #include "module5/brenq_phy_id_nvm.h"
@@ -78,7 +84,7 @@ void FillFirmwareState(TABLE* table) {
 void FillNvmQueries(TABLE* table) {
     table->GetFlashAccessMode = _VekBrenqGetFlashAccessMode;
     table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
-    // PENDING: ValidateImageForUpdate
+    table->ValidateImageForUpdate = _VekBrenqValidateImageForUpdate;
 }
 
 void FillLedsAndPhy(TABLE* table) {
@@ -277,7 +283,7 @@ void FillFirmwareServices(TABLE* table) {
     table->ReadAltRam = _VekBrenqReadAltRam;
     table->WriteAltRam = _VekBrenqWriteAltRam;
     table->GetAltRamSize = _VekBrenqGetAltRamSize;
-    // PENDING: SendNvmUpdateCommand
+    table->SendNvmUpdateCommand = _VekBrenqSendNvmUpdateCommand;
 }
 
 void FillBaseDriverServices(TABLE* table) {
@@ -285,7 +291,7 @@ void FillBaseDriverServices(TABLE* table) {
     table->ReadNvmFeatureConfig = _VekBrenqBaseDriverReadNvmFeatureConfig;
     table->WriteNvmFeatureConfigDirect = _VekBrenqBaseDriverWriteNvmFeatureConfigDirect;
     table->ReadNvmFeatureConfigDirect = _VekBrenqBaseDriverReadNvmFeatureConfigDirect;
-    // PENDING: SendNvmUpdateCommand (the same as with an admin queue)
+    table->SendNvmUpdateCommand = _VekBrenqSendNvmUpdateCommand;
 }
 
 // ---- The shadow RAM
@@ -325,7 +331,7 @@ void FillBlankShadowRam(TABLE* table) {
 }
 
 void FillNvmVerification(TABLE* table) {
-    // PENDING: VerifyNvm
+    table->VerifyNvm = _VekBrenqVerifyNvm;
     table->VerifyNvmModule = _VekGenericVerifyNvmModule;
 }
 
@@ -352,7 +358,7 @@ void FillFlashReads(TABLE* table) {
     table->ReadFlash32 = _VekBrenqReadFlash32;
     table->ReadFlash16 = _VekBrenqReadFlash16;
     table->ReadFlash8 = _VekBrenqReadFlash8;
-    // PENDING: ReadFlashImage
+    table->ReadFlashImage = _VekBrenqReadFlashImage;
     table->GetFlashSize = _VekBrenqGetFlashSize;
     table->GetFlashId = _VekBrenqGetFlashId;
     table->GetFlashInformation = _VekBrenqGetFlashInformation;
@@ -367,12 +373,15 @@ void FillFlashReads(TABLE* table) {
 void FillIntegratedFlashWriters(TABLE* table) {
     table->GetFlashSize = _VekWqkGetFlashSize;
     table->EraseFlashImage = _VekWqkEraseFlashImage;
-    // PENDING: _VekWqkWriteFlashImage, _VekWqkWriteFlashImageEx
+    table->WriteFlashImage = _VekWqkWriteFlashImage;
+    table->WriteFlashImageEx = _VekWqkWriteFlashImageEx;
 }
 
 void FillSerialFlashWriters(TABLE* table) {
     table->EraseFlashImage = _VekBrenqEraseFlashImage;
-    // PENDING: WriteFlashImage; _VekBrenqWriteFlashImageEx, also as WriteSharedFlashImageEx
+    table->WriteFlashImage = _VekBrenqWriteFlashImage;
+    table->WriteFlashImageEx = _VekBrenqWriteFlashImageEx;
+    table->WriteSharedFlashImageEx = _VekBrenqWriteFlashImageEx;
     table->WriteFlash32 = _VekBrenqWriteFlash32;
     table->WriteFlash16 = _VekBrenqWriteFlash16;
     table->WriteFlash8 = _VekBrenqWriteFlash8;
@@ -382,7 +391,15 @@ void FillSerialFlashWriters(TABLE* table) {
 }
 
 void FillFlashModules(TABLE* table) {
-    // PENDING: the slots that ClearFlashModules names, up to WriteSharedFlashImageEx
+    table->IsFlashModuleSupported = _VekBrenqIsFlashModuleSupported;
+    table->GetFlashModuleSize = _VekBrenqGetFlashModuleSize;
+    table->ReadFlashModuleSizeField = _VekBrenqReadFlashModuleSizeField;
+    table->GetModuleFromComboImage = _VekBrenqGetModuleFromComboImage;
+    table->GetFlashModulePointer = _VekBrenqGetFlashModulePointer;
+    table->GetFlashModuleOffset = _VekBrenqGetFlashModuleOffset;
+    table->ReadFlashModule = _VekBrenqReadFlashModule;
+    table->UpdateFlashModule = _VekBrenqUpdateFlashModule;
+    table->WriteSharedFlashImageEx = _VekBrenqWriteSharedFlashImageEx;
     FillNvmVerification(table);
 }
 
@@ -402,7 +419,16 @@ void ClearFlashModules(TABLE* table) {
 }
 
 void FillBaseDriverFlash(TABLE* table) {
-    // PENDING: the base driver's reads, size, modules and ownership; WriteSharedFlashImageEx
+    table->GetFlashSize = _VekBrenqBaseDriverGetFlashSize;
+    table->ReadFlash32 = _VekBrenqBaseDriverReadFlash32;
+    table->ReadFlash16 = _VekBrenqBaseDriverReadFlash16;
+    table->ReadFlash8 = _VekBrenqBaseDriverReadFlash8;
+    table->ReadFlashImage = _VekBrenqBaseDriverReadFlashImage;
+    table->ReadFlashModule = _VekBrenqBaseDriverReadFlashModule;
+    table->UpdateFlashModule = _VekBrenqBaseDriverUpdateFlashModule;
+    table->AcquireFlashOwnership = _VekBrenqBaseDriverAcquireFlashOwnership;
+    table->ReleaseFlashOwnership = _VekBrenqBaseDriverReleaseFlashOwnership;
+    table->WriteSharedFlashImageEx = _VekBrenqWriteSharedFlashImageEx;
     FillNvmVerification(table);
 }
 

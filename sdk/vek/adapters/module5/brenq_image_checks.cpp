@@ -205,7 +205,7 @@ VEK_STATUS VerifyModules(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t len
 bool IsImageAdaptive(const uint8_t* shadow_ram) {
     return ImageWord(shadow_ram, BRENQ_NVM_WORD_MAP_VERSION) > kLastMapWithoutAdaptiveNvm &&
            std::ranges::all_of(kAdaptiveNvmPointerWords, [&](uint32_t word) {
-               return _VekBrenqPointsSomewhere(ImageWord(shadow_ram, word));
+               return !_VekBrenqPointsNowhere(ImageWord(shadow_ram, word));
            });
 }
 
@@ -219,7 +219,7 @@ VEK_STATUS IsFlashAdaptive(VEK_ADAPTER_HANDLE handle, bool* adaptive) {
     for (const uint32_t word : kAdaptiveNvmPointerWords) {
         uint16_t pointer = 0;
         status = VekReadEeprom16(handle, word, &pointer);
-        if (status != VEK_SUCCESS || !_VekBrenqPointsSomewhere(pointer)) return status;
+        if (status != VEK_SUCCESS || _VekBrenqPointsNowhere(pointer)) return status;
     }
     *adaptive = true;
     return VEK_SUCCESS;

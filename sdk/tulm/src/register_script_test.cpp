@@ -190,4 +190,18 @@ TEST_F(RegisterScript, AFailedReadFailsItsCompareAndSparesItsWrite) {
     EXPECT_EQ(line, 3u);
 }
 
+TEST(RegisterScriptOnAPhy, TheUpperHalfOfTheOffsetNamesTheDevice) {
+    LISTED_ADAPTER listed("device=0x1589");
+    ASSERT_EQ(listed.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
+    TULM_ADAPTER_NODE* adapter = listed.Adapter;
+    ASSERT_EQ(VekWritePhyRegister16Ex(adapter->VekHandle, 3, 0x1234, 0xABCD), VEK_SUCCESS);
+    (void)_TulmAddRegisterScriptLine(adapter, TULM_SCRIPT_WRITE, TULM_MEMORY_PHY, 0x3'1234, 0x55,
+                                     0xFF, 1);
+    (void)_TulmAddRegisterScriptLine(adapter, TULM_SCRIPT_COMPARE, TULM_MEMORY_PHY, 0x3'1234, 0,
+                                     TULM_WHOLE_VALUE, 2);
+    uint32_t value = 0;
+    EXPECT_EQ(TulmRunRegisterScript(adapter, nullptr, &value, nullptr), TULM_REGISTER_TEST_FAILED);
+    EXPECT_EQ(value, 0xAB55u);
+}
+
 }  // namespace

@@ -4,17 +4,11 @@
 #include "adapter.h"
 #include "family_tables.h"
 #include "module5/brenq_adapter.h"
+#include "module5/brenq_statistics.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
 
 namespace {
-
-// Where the counters of the port's VSI stand in the module's statistics.
-constexpr uint32_t kVsiReceivedBytes = 90;
-constexpr uint32_t kVsiTransmittedBytes = 96;
-constexpr uint32_t kVsiTransmittedUnicast = 97;
-constexpr uint32_t kVsiTransmittedMulticast = 98;
-constexpr uint32_t kVsiTransmittedBroadcast = 99;
 
 const uint64_t* Counters(const TULM_ADAPTER_NODE* adapter) {
     return _VekBrenqInterface(adapter->VekHandle)->Statistics;
@@ -141,22 +135,21 @@ VEK_STATUS _TulmBrenqGetDefaultLinkSettings(TULM_ADAPTER_NODE* adapter,
 
 // The two byte counts are as fresh as the last reading of the statistics.
 VEK_STATUS _TulmBrenqGetTransmittedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
-    *bytes = Counters(adapter)[kVsiTransmittedBytes];
+    *bytes = Counters(adapter)[BRENQ_VSI_TRANSMITTED_BYTES];
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _TulmBrenqGetReceivedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
-    *bytes = Counters(adapter)[kVsiReceivedBytes];
+    *bytes = Counters(adapter)[BRENQ_VSI_RECEIVED_BYTES];
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _TulmBrenqGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
                                               TULM_TXRX_PARAMETERS* parameters) {
     (void)VekGetAdapterStatisticsEx(adapter->VekHandle, 1, 0);
-    const uint64_t* counters = Counters(adapter);
-    adapter->Statistics.PacketsSent = counters[kVsiTransmittedUnicast] +
-                                      counters[kVsiTransmittedMulticast] +
-                                      counters[kVsiTransmittedBroadcast];
+    const uint64_t* packets = Counters(adapter) + BRENQ_VSI_TRANSMITTED_PACKETS;
+    adapter->Statistics.PacketsSent =
+        packets[0] + packets[1] + packets[2];  // of each kind of address
     return VEK_SUCCESS;
 }
 

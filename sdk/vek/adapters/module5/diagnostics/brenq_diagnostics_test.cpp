@@ -2,7 +2,9 @@
 
 #include "adapter_fixture.h"
 #include "module5/brenq_adapter.h"
-#include "tulm/tests.h"
+#include "module5/brenq_traffic_fixture.h"
+#include "tulm/test_support.h"
+#include "tulm/traffic_tests.h"
 
 namespace {
 
@@ -88,25 +90,84 @@ TEST(BrenqDiagnostics, TheDefaultLinkAdvertisesTheAdaptersSpeedsOrElseTenGigabit
     }
 }
 
-TEST(BrenqDiagnostics, OnlyThePacketCountRefreshesTheStatistics) {
+// A family's loopback test in small: one frame to each kind of address, on the current queue.
+VEK_STATUS LoopThreeFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS*, VEK_LINK_SETTINGS*,
+                           uint16_t, const uint8_t*, TULM_STOP_WORD* stop) {
+    const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
+    StartBrenqTraffic(handle);
+    VEK_LINK_SETTINGS settings{};
+    EXPECT_EQ(adapter->Functions.GetDefaultLinkSettings(adapter, &settings), VEK_SUCCESS);
+    settings.LoopbackMode = adapter->DefaultLoopbackMode;
+    EXPECT_EQ(VekResetLink(handle, &settings, nullptr), VEK_SUCCESS);
+    if (!TulmWaitForValidLink(adapter, stop, 500)) return VEK_NO_LINK;
+    for (const uint8_t firstByte : {0x02, 0x01, 0xFF}) {
+        BRENQ_FRAME frame = BrenqTestFrame(100);
+        frame[0] = firstByte;
+        EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
+        VekDelayMilliseconds(1);
+        if (ReceiveBrenqFrame(handle).empty()) return TULM_PACKET_NOT_RECEIVED;
+    }
+    return VEK_SUCCESS;
+}
+
+TEST(BrenqDiagnostics, ALoopbackShowsInTheCountsOnceThePacketCountHasRefreshedThem) {
     LISTED_ADAPTER listed;
-    ASSERT_EQ(listed.Open(), VEK_SUCCESS);
+    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
     TULM_ADAPTER_NODE* adapter = listed.Adapter;
-    adapter->VekHandle->Table.GetAdapterStatisticsEx = [](auto handle, uint8_t transmit,
-                                                          uint8_t receive) {
-        EXPECT_TRUE(transmit == 1 && receive == 0);
-        for (uint32_t i = 0; i < BRENQ_STATISTICS_COUNT; ++i)
-            _VekBrenqInterface(handle)->Statistics[i] += i;
-        return VEK_SUCCESS;
-    };
-    TULM_TXRX_PARAMETERS parameters{};
-    EXPECT_EQ(adapter->Functions.GetHardwareTransmitCount(adapter, &parameters), VEK_SUCCESS);
-    EXPECT_EQ(adapter->Statistics.PacketsSent, 97u + 98 + 99);
-    uint64_t bytes;
-    EXPECT_EQ(TulmGetTransmittedByteCount(adapter, &bytes), VEK_SUCCESS);
-    EXPECT_EQ(bytes, 96u);
-    EXPECT_EQ(TulmGetReceivedByteCount(adapter, &bytes), VEK_SUCCESS);
-    EXPECT_EQ(bytes, 90u);
+    EXPECT_GT(adapter->QueueCounterCount, 0u);
+    BrenqModelPlugCable(listed.Bench.Device, false);
+    adapter->Functions.TestMacLoopback = LoopThreeFrames;
+    for (int run = 0; run < 2; ++run) {  // the second one starts from 0 again
+        SCOPED_TRACE(run);
+        ASSERT_EQ(TulmPerformDiagnosticTest(adapter, nullptr, 0, TULM_TEST_LOOPBACK, nullptr,
+                                            nullptr, nullptr),
+                  VEK_SUCCESS);
+        uint64_t sent, received;
+        EXPECT_EQ(TulmGetTransmittedByteCount(adapter, &sent), VEK_SUCCESS);
+        EXPECT_EQ(sent, 0u);
+
+        TULM_TXRX_PARAMETERS parameters{};
+        EXPECT_EQ(adapter->Functions.GetHardwareTransmitCount(adapter, &parameters), VEK_SUCCESS);
+        EXPECT_EQ(adapter->Statistics.PacketsSent, 3u);
+        EXPECT_EQ(TulmGetTransmittedByteCount(adapter, &sent), VEK_SUCCESS);
+        EXPECT_GE(sent, 300u);
+        EXPECT_EQ(TulmGetReceivedByteCount(adapter, &received), VEK_SUCCESS);
+        EXPECT_EQ(received, 0u);
+
+        ASSERT_EQ(VekGetAdapterStatisticsEx(adapter->VekHandle, 0, 1), VEK_SUCCESS);
+        EXPECT_EQ(TulmGetReceivedByteCount(adapter, &received), VEK_SUCCESS);
+        EXPECT_EQ(received, sent);
+    }
+}
+
+TEST(BrenqDiagnostics, TheWaitForALinkFollowsTheCable) {
+    LISTED_ADAPTER listed;
+    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    for (const bool plugged : {false, true}) {
+        BrenqModelPlugCable(listed.Bench.Device, plugged);
+        EXPECT_EQ(TulmWaitForValidLink(listed.Adapter, nullptr, 500), plugged);
+    }
+    EXPECT_EQ(TulmGetLinkStateStruct(listed.Adapter)->LinkSpeedDuplex, 0x200u);
+}
+
+TEST(BrenqDiagnostics, EveryTestLeavesTheAdapterFitForItsRelease) {
+    LISTED_ADAPTER listed;
+    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    for (uint32_t test = 0; test < TULM_MAX_TESTS; ++test) {
+        EXPECT_NE(
+            TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, nullptr, nullptr),
+            TULM_ADAPTER_NOT_READY)
+            << test;
+    }
+    TULM_INTERRUPT_TEST_AREA& area = listed.Adapter->InterruptTest;
+    TulmSetupInterruptTest(listed.Adapter);
+    EXPECT_EQ(area.RowCount, 32u);
+    EXPECT_NE(area.MsiPage, nullptr);
+    VekFreeMemory(area.Rows);
+    VekFreeDeviceDmaMemory(listed.Adapter->VekHandle, area.MessagePage);
+    VekFreeDeviceDmaMemory(listed.Adapter->VekHandle, area.MsiPage);
+    TulmFreeAdapterList(&listed.List);
+    EXPECT_EQ(listed.Bench.Leftovers(), "");
 }
 
 }  // namespace

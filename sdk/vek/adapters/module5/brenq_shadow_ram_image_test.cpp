@@ -178,6 +178,30 @@ TEST(BrenqShadowRamImage, AnImageWithoutPlaceForTheAddressesIsNotWritten) {
     }
 }
 
+// This system's base driver takes no request, so a write fails exactly when something is sent.
+TEST(BrenqShadowRamImage, TheBaseDriverIsSentChangedWordsAndWholeSectorsButNoPointers) {
+    struct {
+        uint32_t changed_word, word_count;
+        VEK_STATUS status;
+    } const cases[] = {
+        {0x4D, 2048, VEK_SUCCESS},
+        {0x4C, 2048, VEK_NOT_IMPLEMENTED},
+        {0x4D, 2049, VEK_NOT_IMPLEMENTED},
+    };
+    BRENQ_OPEN_BENCH bench;
+    const WORDS current = BrenqModelShadowRam(bench.Device);
+    for (const auto& c : cases) {
+        WORDS image = current;
+        image[c.changed_word] = 0x1234;
+        BrenqModelForgetCommands(bench.Device);
+        EXPECT_EQ(_VekBrenqBaseDriverWriteSharedEepromImage(bench.Handle, image.data(),
+                                                            c.word_count, 1, 0, current.data()),
+                  c.status);
+        const size_t checksum_updates = c.status == VEK_SUCCESS ? 1 : 0;
+        EXPECT_EQ(Writes(bench.Device).size(), checksum_updates);
+    }
+}
+
 // With other contents in all five protected blocks, and the last of them at another place.
 WORDS WithOtherSettings(WORDS words) {
     words[0x37] = 0x700;

@@ -77,12 +77,12 @@ uint32_t BrenqModelI2cCollisions(MACHINE_DEVICE* device);
 // The device on the pins of bus 0, which speaks the combined format.
 struct BRENQ_MODEL_COMBINED_DEVICE {
     uint8_t Address = 0xBE;
-    std::map<uint16_t, uint16_t> Registers;
+    std::map<uint16_t, uint16_t> Registers = {};
     uint64_t ClockStretch = 0;  // it holds the clock low for so long after every byte
     uint32_t Refusals = 0;      // so many requests are answered as if their checksum were wrong
     bool HoldsDataLow = false;
-    std::vector<uint8_t> Received;  // all whole bytes that the master sent
-    bool InTransfer = false;        // between a start and a stop
+    std::vector<uint8_t> Received = {};  // all whole bytes that the master sent
+    bool InTransfer = false;             // between a start and a stop
 };
 BRENQ_MODEL_COMBINED_DEVICE& BrenqModelCombinedDevice(MACHINE_DEVICE* device);
 

@@ -15,7 +15,9 @@ VEK_STATUS _VekBrenqWithPhyOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
                                                  "ERROR: Failed to acquire PHY NVM ownership\n");
     if (status != VEK_SUCCESS) return status;
     status = work();
+    // A release that fails has given the flash back all the same: the next transfer must take it.
     (void)VekReleasePhyFlashOwnership(handle);
+    handle->PhyFlash.Owned = 0;
     return status;
 }
 

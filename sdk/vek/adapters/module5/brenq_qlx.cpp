@@ -5,6 +5,7 @@
 #include "adapter.h"
 #include "module5/brenq_phy.h"
 #include "module5/brenq_qlx_access.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -163,11 +164,16 @@ constexpr uint16_t kCounterRegisters = 3;
 constexpr uint16_t kWholePortBlocks[] = {0x8100, 0x9010};
 constexpr uint16_t kLaneBlocks[] = {0xA010, 0xB010, 0xA210, 0xB210, 0xA410, 0xB410, 0xA610, 0xB610};
 
+// No link state reports the last two speeds.
 constexpr struct {
     uint32_t Speed;
     uint16_t Block;
 } kBlockOfSpeed[] = {
-    {0x0004, 0xB010}, {0x0080, 0xA010}, {0x1000, 0xA010}, {0x2000, 0x9010}, {0x4000, 0x8100},
+    {VEK_SPEED_100M_HALF, 0xB010},
+    {VEK_SPEED_10G, 0xA010},
+    {VEK_SPEED_25G, 0xA010},
+    {0x2000, 0x9010},
+    {0x4000, 0x8100},
 };
 
 constexpr QLX_STEP kClearSingleCounters[] = {

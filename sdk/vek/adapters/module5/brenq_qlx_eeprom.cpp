@@ -65,6 +65,12 @@ VEK_STATUS LoadProgram(VEK_ADAPTER_HANDLE handle, const uint16_t* program, uint3
         "Can't upload program for PHY EEPROM update.\n");
 }
 
+// To the firmware, or to a caller who holds PHY flash ownership.
+VEK_STATUS GivePhyBack(VEK_ADAPTER_HANDLE handle) {
+    if (handle->PhyFlash.Owned) return _VekBrenqSetPhyDebugMode(handle, 1, 1);
+    return _VekBrenqReleasePhyFlashOwnership(handle);
+}
+
 struct ACCESS {
     uint16_t ControlAfterwards = QLX_KAXO_RUN;
     const char* NotPrepared = kNotPrepared;
@@ -79,7 +85,7 @@ VEK_STATUS WithEeprom(VEK_ADAPTER_HANDLE handle, const ACCESS& access, Work work
     if (!handle->Flash.WriteOwned) return status;  // the PHY is untouched, and not ours to touch
     if (status == VEK_SUCCESS) status = work();
     status = VekFirstFailure(status, QlxWrite(handle, QLX_RESET_CONTROL, access.ControlAfterwards));
-    return VekFirstFailure(status, _VekBrenqReleasePhyFlashOwnership(handle));
+    return VekFirstFailure(status, GivePhyBack(handle));
 }
 
 // Leaves the processor as it finds it.

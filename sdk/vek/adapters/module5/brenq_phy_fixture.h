@@ -1,0 +1,70 @@
+// For tests of external PHYs and I2C: an adapter opened as the utility opens it, seen from port 1,
+// where a forgotten port number shows.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "adapter.h"
+#include "machine/brenq/phy_model.h"
+#include "module5/brenq_hw_fixture.h"
+
+constexpr char kCopperAdapter[] = "device=0x1589";
+constexpr char kQlxAdapter[] = "device=0x158A";
+constexpr char kIntegratedAdapter[] = "device=0x37D0";
+
+using PHY_WRITES = std::vector<BRENQ_MODEL_PHY_WRITE>;
+
+struct BRENQ_PHY_BENCH : BRENQ_BENCH {
+    explicit BRENQ_PHY_BENCH(const std::string& settings = "") : BRENQ_BENCH(settings) {
+        Device = MachineDevice("0:3:0.1");
+        EXPECT_EQ(Open(), VEK_SUCCESS);
+        Percents.clear();
+    }
+
+    uint16_t& Phy(uint32_t device, uint32_t reg) {
+        return BrenqModelPhyRegister(Device, device, reg);
+    }
+    BRENQ_MODEL_QLX& Qlx() { return BrenqModelQlx(Device); }
+
+    // Nothing is left taken away from the firmware.
+    bool FirmwareIsInCharge() {
+        return BrenqModelNvmAccess(Device) == 0 && BrenqModelLink(Device).PhyDebugFlags == 0 &&
+               !Handle->PhyFlash.Owned && !Handle->Flash.WriteOwned;
+    }
+
+    // The values written to a register of the controller since MachineClearLog.
+    static std::vector<uint32_t> WritesTo(uint32_t offset) {
+        const MACHINE_LOG_ROW* rows = nullptr;
+        const uint32_t count = MachineLog(&rows);
+        std::vector<uint32_t> values;
+        for (uint32_t i = 0; i < count; i++) {
+            if (rows[i].Event == MACHINE_WRITE && rows[i].Place == offset) {
+                values.push_back(rows[i].Value);
+            }
+        }
+        return values;
+    }
+
+    // Runs `attempt` with its first MDIO frame timing out, then with the second, and so on, and
+    // `check` after each run that met the time-out.
+    template <typename Attempt, typename Check>
+    void StallEachFrame(Attempt attempt, Check check) {
+        for (uint32_t n = 1;; n++) {
+            SCOPED_TRACE("frame " + std::to_string(n));
+            BrenqModelStallMdioFrame(Device, n);
+            const VEK_STATUS status = attempt();
+            if (!BrenqModelStallMdioFrame(Device, 0)) {
+                EXPECT_EQ(status, VEK_SUCCESS);
+                EXPECT_GT(n, 1u);
+                return;
+            }
+            EXPECT_NE(status, VEK_SUCCESS);
+            check();
+        }
+    }
+
+    static void Progress(uint64_t percent, uint64_t remainder) { Percents.push_back(percent); }
+    static inline std::vector<uint64_t> Percents;
+};

@@ -1,0 +1,376 @@
+#include "module5/brenq_transmit.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "adapter.h"
+#include "machine/brenq/traffic_model.h"
+#include "module5/brenq_adapter.h"
+#include "module5/brenq_ring_access.h"
+#include "module5/brenq_traffic_fixture.h"
+
+namespace {
+
+constexpr uint32_t kTail = 0x108000;
+constexpr uint32_t kPoolSize = 64;
+
+void Restart(VEK_ADAPTER_HANDLE handle, uint32_t method) {
+    ASSERT_EQ(VekSetResourceCalculationMethod(handle, method, BRENQ_TRANSMIT), VEK_SUCCESS);
+    ASSERT_EQ(VekStopAdapter(handle), VEK_SUCCESS);
+    ASSERT_EQ(VekStartAdapter(handle), VEK_SUCCESS);
+}
+
+void SwitchToOwnVsi(VEK_ADAPTER_HANDLE handle) {
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    brenq->VsiLoopback = true;
+    brenq->VsiLoopbackNumber = brenq->MainVsi.vsi_number;
+}
+
+// After a count has collected what was sent.
+uint32_t FreeBuffers(VEK_ADAPTER_HANDLE handle) {
+    uint32_t count = 0;
+    EXPECT_EQ(VekGetTransmitResourceCount(handle, &count), VEK_SUCCESS);
+    return _VekCountFreeTransmitBuffers(handle);
+}
+
+// Every size up to 1,600 bytes and the largest ones, in bursts that meet the ends of the rings at
+// every place.
+void ExpectFramesArrive(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver, uint32_t frames) {
+    constexpr uint32_t kBurst = 25;
+    std::vector<BRENQ_FRAME> burst(kBurst);
+    for (uint32_t number = 0; number < frames;) {
+        for (BRENQ_FRAME& frame : burst) {
+            frame = BrenqTestFrame(number % 53 == 0 ? 12288 - number : 14 + number % 1587, number);
+            ASSERT_EQ(SendBrenqFrame(sender, frame), VEK_SUCCESS) << number;
+            ++number;
+        }
+        for (const BRENQ_FRAME& frame : burst)
+            ASSERT_TRUE(ReceiveBrenqFrame(receiver) == frame) << number;
+        ASSERT_TRUE(ReceiveBrenqFrame(receiver).empty());
+    }
+    EXPECT_EQ(_VekCountFreeTransmitBuffers(sender) + 1, FreeBuffers(sender));
+}
+
+class BrenqPackets : public testing::TestWithParam<uint32_t> {};  // by receive descriptor type
+INSTANTIATE_TEST_SUITE_P(Forms, BrenqPackets, testing::Values(0, 1));
+
+TEST_P(BrenqPackets, ComeBackThroughTheLoopback) {
+    BRENQ_LOOPBACK_BENCH bench;
+    ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, GetParam()), VEK_SUCCESS);
+    ExpectFramesArrive(bench.Handle, bench.Handle, 10'000);
+}
+
+TEST_P(BrenqPackets, CrossTheWire) {
+    BRENQ_PAIR_BENCH bench;
+    ASSERT_EQ(VekSetRxDescriptorType(bench.Peer, GetParam()), VEK_SUCCESS);
+    Restart(bench.Handle, BRENQ_METHOD_HEAD_WRITEBACK);
+    ExpectFramesArrive(bench.Handle, bench.Peer, 10'000);
+    ExpectFramesArrive(bench.Peer, bench.Handle, 100);
+}
+
+TEST_P(BrenqPackets, TravelInDriverModeWithAPagedCache) {
+    BRENQ_LOOPBACK_BENCH bench("queues=900", kDriverMode);
+    ASSERT_EQ(BrenqModelSegment(bench.Device, 0), BRENQ_MODEL_SEGMENT::PAGED);
+    ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, GetParam()), VEK_SUCCESS);
+    Restart(bench.Handle, GetParam() == 0 ? BRENQ_METHOD_DEFAULT : BRENQ_METHOD_HEAD_WRITEBACK);
+    ExpectFramesArrive(bench.Handle, bench.Handle, 200);
+}
+
+TEST(BrenqTransmit, AFullRingRefusesAndLosesNothing) {
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        SCOPED_TRACE(method);
+        BRENQ_LOOPBACK_BENCH bench;
+        ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, "a runt", 6, 0, nullptr), VEK_SUCCESS);
+        Restart(bench.Handle, method);
+        BrenqModelHoldTransmit(bench.Device, true);
+        for (uint32_t i = 0; i < 59; ++i)
+            ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64, i)), VEK_SUCCESS);
+        const BRENQ_FRAME last = BrenqTestFrame(64, 59);
+        uint32_t more_follows = 0;
+        EXPECT_EQ(VekTransmitData(bench.Handle, last.data(), 64, &more_follows),
+                  VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, last.data(), 64, 10, nullptr),
+                  VEK_TRANSMIT_TIMEOUT);
+        EXPECT_EQ(SendBrenqFrame(bench.Handle, last), VEK_RESOURCE_UNAVAILABLE);
+
+        BrenqModelHoldTransmit(bench.Device, false);
+        for (uint32_t i = 0; i < 60; ++i)
+            ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), BrenqTestFrame(64, i));
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, last.data(), 64, 1, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), kPoolSize);
+    }
+}
+
+TEST(BrenqTransmit, JoinsPiecesAndInsertsATag) {
+    BRENQ_LOOPBACK_BENCH bench;
+    BRENQ_FRAME frame = BrenqTestFrame(100);
+    uint32_t flags = 0xA1230004;
+    ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 30, &flags), VEK_SUCCESS);
+    flags |= 1;
+    ASSERT_EQ(VekTransmitData(bench.Handle, &frame[30], 70, &flags), VEK_SUCCESS);
+    BRENQ_FRAME received = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+    frame.insert(frame.begin() + 12, {0x81, 0x00, 0xA1, 0x23});
+    EXPECT_EQ(received, frame);
+}
+
+TEST(BrenqTransmit, SendsTheCallersDescriptorMoreThanOnce) {
+    BRENQ_LOOPBACK_BENCH bench;
+    BRENQ_SLOT descriptor = {0, 0x70};
+    for (const uint32_t size : {64, 128}) {
+        const BRENQ_FRAME frame = BrenqTestFrame(size);
+        ASSERT_EQ(VekTransmitDataAndDescriptorOnQueueAndConfirm(bench.Handle, 0, frame.data(), size,
+                                                                0, nullptr, &descriptor),
+                  VEK_SUCCESS);
+        EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+    }
+    EXPECT_EQ(VekTransmitDescriptor(bench.Handle, nullptr), VEK_INVALID_PARAMETER);
+}
+
+TEST(BrenqTransmit, ARefusedPacketLeavesNoContextDescriptorBehind) {
+    BRENQ_LOOPBACK_BENCH bench;
+    SwitchToOwnVsi(bench.Handle);
+    EXPECT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(12289)), VEK_INVALID_PARAMETER);
+    _VekBrenqInterface(bench.Handle)->VsiLoopback = false;
+    ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64)), VEK_SUCCESS);
+    EXPECT_EQ(BrenqModelRegister(bench.Device, kTail), 1u);
+}
+
+TEST(BrenqTransmit, DoesNotFollowAHeadOrTailBeyondTheRing) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    BrenqModelForceBits(bench.Device, kTail, 64, 64);
+    uint32_t count = 1;
+    EXPECT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_HARDWARE_FAILURE);
+    count = 1;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_HARDWARE_FAILURE);
+    EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
+    BrenqModelForceBits(bench.Device, kTail, 0, 0);
+
+    Restart(bench.Handle, BRENQ_METHOD_HEAD_WRITEBACK);
+    *static_cast<uint32_t*>(_VekBrenqTxQueue(bench.Handle, 0)->transmit.head_writeback) = 64;
+    EXPECT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, 0, &count),
+              VEK_HEAD_WRITEBACK_FAILED);
+    EXPECT_EQ(count, 0u);
+}
+
+TEST(BrenqTransmit, BatchesGoRoundTheirPacketsAndReturnTheirBuffers) {
+    const struct {
+        const char* what;
+        uint32_t packets, wanted;
+        bool vsi_loopback;
+        uint32_t sent, frames;
+    } cases[] = {
+        {"round robin", 3, 8, false, 8, 8},
+        {"more packets than descriptors", 20, 5, false, 5, 5},
+        {"more than is free", 2, 1000, false, 62, 62},
+        {"none", 2, 0, false, 0, 0},
+        {"pairs", 3, 5, true, 4, 2},
+        {"pairs, round robin", 2, 10, true, 10, 5},
+    };
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        BRENQ_LOOPBACK_BENCH bench("", "", kBrenqTrafficFlags | VEK_INIT_VSI_LOOPBACK);
+        Restart(bench.Handle, method);
+        SwitchToOwnVsi(bench.Handle);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.what);
+            _VekBrenqInterface(bench.Handle)->VsiLoopback = c.vsi_loopback;
+            BRENQ_FRAME data;
+            for (uint32_t i = 0; i < c.packets; ++i) {
+                std::ranges::copy(BrenqTestFrame(80, i), std::back_inserter(data));
+            }
+            uint32_t count = c.wanted;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 80, &count),
+                      VEK_SUCCESS);
+            EXPECT_EQ(count, c.sent);
+            for (uint32_t i = 0; i < c.frames; ++i) {
+                ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), BrenqTestFrame(80, i % c.packets));
+            }
+            EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle).empty());
+            EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
+        }
+    }
+}
+
+TEST(BrenqTransmit, AWholeRingIsLoadedOnceAndFiredAgainAndAgain) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    uint32_t count = UINT32_MAX;
+    for (int load = 0; load < 3; ++load) {
+        count = UINT32_MAX;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_SUCCESS);
+    }
+    EXPECT_EQ(count, 64u);
+    EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);
+    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle).empty());
+    for (const uint8_t* data : {frame.data(), {}, {}}) {
+        count = UINT32_MAX;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data, 64, 64, &count), VEK_SUCCESS);
+        ASSERT_EQ(count, 62u);
+        while (count-- != 0) ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+    }
+}
+
+// ---- Offloads
+
+// Ethernet, IPv4 from 10.0.0.1 to 10.0.0.2, TCP with sequence number 0x1000; no checksums.
+BRENQ_FRAME TcpFrame(uint8_t payload) {
+    BRENQ_FRAME frame = BrenqTestFrame(12 + 2);
+    frame.resize(12);
+    frame.insert(frame.end(), {0x08, 0x00, 0x45, 0, 0,  static_cast<uint8_t>(40 + payload),
+                               0,    7,    0,    0, 64, 6,
+                               0,    0,    10,   0, 0,  1,
+                               10,   0,    0,    2});
+    frame.insert(frame.end(),
+                 {0, 1, 0, 2, 0, 0, 0x10, 0, 0, 0, 0, 0, 0x50, 0x18, 0, 0, 0, 0, 0, 0});
+    for (uint8_t i = 0; i < payload; ++i) frame.push_back(i);
+    return frame;
+}
+
+VEK_ADAPTER_CONFIGURATION Layout(uint16_t packet, uint16_t ipv4, uint16_t protocol) {
+    VEK_ADAPTER_CONFIGURATION layout{};
+    layout.Packet = packet;
+    layout.MacHeaderLength = 14;
+    layout.IpHeaderLength = layout.L4HeaderLength = layout.OuterIpHeaderLength = 20;
+    layout.Ipv4 = ipv4;
+    layout.L4Protocol = protocol;
+    layout.SegmentSize = 40;
+    layout.PayloadLength = 100;
+    layout.TunnelLength = 30;
+    return layout;
+}
+
+uint32_t Word(const BRENQ_FRAME& frame, uint32_t at) {
+    return frame.at(at) << 8 | frame.at(at + 1);
+}
+
+TEST(BrenqOffloads, ShowInTheDescriptors) {
+    constexpr uint64_t kLengths = 7 << 16 | 5 << 23 | 5ull << 30;
+    const struct {
+        const char* what;
+        uint32_t offloads;
+        VEK_ADAPTER_CONFIGURATION layout;
+        uint64_t data;
+        BRENQ_SLOT context = {};
+    } cases[] = {
+        {"none that shapes packets", 0x10, Layout(0x12, 1, 1), 0},
+        {"packet not described", 0x5, Layout(0, 1, 1), 0},
+        {"IPv4", 0x1, Layout(0x12, 1, 1), kLengths | 0x600},
+        {"IPv6 and TCP", 0x5, Layout(0x11, 0, 1), kLengths | 0x1200},
+        {"IPv4 as it is and UDP", 0x9, Layout(0x22, 2, 0), kLengths | 0x3400},
+        {"UDP offload, TCP packet", 0x8, Layout(0x12, 1, 1), kLengths},
+        {"SCTP", 0x200000, Layout(0x32, 1, 2), kLengths | 0x2000},
+        {"GRE", 0x4, Layout(0x812, 1, 1), kLengths | 0x1000, {15 << 12 | 0x400 | 5 << 2 | 3, 1}},
+        {"UDP tunnel",
+         0x4,
+         Layout(0x1012, 1, 1),
+         kLengths | 0x1000,
+         {15 << 12 | 0x200 | 5 << 2 | 3, 1}},
+        {"segmentation",
+         0x2000,
+         Layout(0x12, 1, 1),
+         kLengths | 0x1600,
+         {0, 40ull << 50 | 100ull << 30 | 0x11}},
+    };
+    BRENQ_LOOPBACK_BENCH bench;
+    BrenqModelHoldTransmit(bench.Device, true);
+    const BRENQ_SLOT* slot = _VekBrenqRingSlot(*_VekBrenqTxQueue(bench.Handle, 0), 0);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        bench.Handle->EnabledOffloads = c.offloads;
+        bench.Handle->Configuration = c.layout;
+        ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
+        if (c.context.Second != 0) {
+            EXPECT_EQ(slot->First, c.context.First);
+            EXPECT_EQ(slot++->Second, c.context.Second);
+        }
+        EXPECT_EQ(slot++->Second, 154ull << 34 | c.data | 0x70);
+    }
+    SwitchToOwnVsi(bench.Handle);
+    EXPECT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_INVALID_PARAMETER);
+}
+
+TEST(BrenqOffloads, ChecksumsAreInsertedAndChecked) {
+    const struct {
+        uint32_t offloads, ip, tcp, flags;
+    } cases[] = {
+        {0, 0, 0, 0x61}, {1, 0x66C4, 0, 0x21}, {4, 0, 0x89C3, 0x41}, {5, 0x66C4, 0x89C3, 1}};
+    BRENQ_LOOPBACK_BENCH bench;
+    bench.Handle->Configuration = Layout(0x12, 1, 1);
+    for (const auto& c : cases) {
+        bench.Handle->EnabledOffloads = c.offloads;
+        ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(3)), VEK_SUCCESS);
+        uint32_t flags = 0;
+        const BRENQ_FRAME frame = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+        EXPECT_EQ(Word(frame, 24), c.ip);
+        EXPECT_EQ(Word(frame, 50), c.tcp);
+        EXPECT_EQ(flags, c.flags);
+    }
+}
+
+TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
+    BRENQ_LOOPBACK_BENCH bench;
+    bench.Handle->Configuration = Layout(0x12, 1, 1);
+    bench.Handle->EnabledOffloads = VEK_CAPABILITY_TSO;
+    ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
+    uint32_t done = 0;
+    for (const uint32_t payload : {40, 40, 20}) {
+        uint32_t flags = 0;
+        const BRENQ_FRAME segment = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+        ASSERT_EQ(segment.size(), 54 + payload);
+        EXPECT_EQ(flags, 1u);
+        EXPECT_EQ(Word(segment, 16), 40 + payload);
+        EXPECT_EQ(Word(segment, 40), 0x1000 + done);
+        EXPECT_EQ(segment[54], done);
+        done += payload;
+    }
+}
+
+// ---- Threads
+
+constexpr uint32_t kFramesPerThread = 500;
+
+struct SENDER {
+    VEK_ADAPTER_HANDLE Handle;
+    uint32_t Queue;
+    std::atomic<uint32_t> Arrived = 0;
+    VEK_THREAD Thread = {};
+};
+
+// The length tells the queue. No more are under way than the receive ring takes.
+void SendNumberedFrames(void* parameter) {
+    auto* sender = static_cast<SENDER*>(parameter);
+    for (uint32_t i = 0; i < kFramesPerThread; ++i) {
+        while (i >= sender->Arrived + 16) VekDelayMicroseconds(1);
+        EXPECT_EQ(
+            SendBrenqFrame(sender->Handle, BrenqTestFrame(64 + sender->Queue, i), sender->Queue),
+            VEK_SUCCESS);
+    }
+}
+
+TEST(BrenqTrafficThreads, TwoQueuesSendWhileAThirdThreadReceives) {
+    BRENQ_LOOPBACK_BENCH bench;
+    ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_SUCCESS);
+    SENDER senders[] = {{bench.Handle, 0}, {bench.Handle, 1}};
+    for (SENDER& sender : senders) {
+        ASSERT_EQ(VekCreateThread(SendNumberedFrames, &sender, &sender.Thread), VEK_SUCCESS);
+    }
+    const uint64_t deadline = MachineTime() + 60'000'000;
+    for (uint32_t received = 0; received < 2 * kFramesPerThread && MachineTime() < deadline;) {
+        const BRENQ_FRAME frame = ReceiveBrenqFrame(bench.Handle);
+        if (frame.empty()) {
+            VekDelayMicroseconds(100);
+            continue;
+        }
+        EXPECT_EQ(frame, BrenqTestFrame(frame.size(), senders[frame.size() % 2].Arrived++));
+        ++received;
+    }
+    for (SENDER& sender : senders) {
+        EXPECT_EQ(sender.Arrived.exchange(kFramesPerThread), kFramesPerThread);
+        while (VekIsThreadRunning(&sender.Thread)) VekDelayMilliseconds(1);
+        EXPECT_EQ(VekTerminateThread(&sender.Thread), VEK_SUCCESS);
+    }
+}
+
+}  // namespace

@@ -110,10 +110,14 @@ constexpr FIELD<uint32_t> DMA_SIZE{8};
 constexpr FIELD<uint32_t> DMA_ALIGNMENT{12};
 constexpr FIELD<uint64_t> DMA_PHYSICAL{16};
 
+constexpr uint32_t kLargestDmaBlock = 0x2'0000;
+
 void AllocateDma(BLOCK block) {
     uint64_t physical = 0;
-    block.Set(DMA_ADDRESS,
-              MachineAllocateDma(block.Get(DMA_SIZE), block.Get(DMA_ALIGNMENT), &physical));
+    const uint32_t size = block.Get(DMA_SIZE);
+    block.Set(DMA_ADDRESS, size <= kLargestDmaBlock
+                               ? MachineAllocateDma(size, block.Get(DMA_ALIGNMENT), &physical)
+                               : nullptr);
     block.Set(DMA_PHYSICAL, physical);
 }
 

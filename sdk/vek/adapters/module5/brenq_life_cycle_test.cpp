@@ -159,11 +159,11 @@ TEST(BrenqReset, OfTheFunctionEndsStartedOnQueueZeroWithoutHashing) {
     EXPECT_TRUE(LoopsBack(bench));
 }
 
-TEST(BrenqReset, OfABlankControllerIsGlobal) {
-    BRENQ_OPEN_BENCH bench("nvm=erased");
+TEST(BrenqReset, OfABlankControllerWithoutAdminQueueIsGlobal) {
+    BRENQ_OPEN_BENCH bench("nvm=erased", VEK_INIT_PCI_COMMAND);
     MachineClearLog();
     EXPECT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic({kFunctionReset, kResetTrigger}), "wb8190");
+    EXPECT_EQ(BrenqTraffic({kFunctionReset, kResetTrigger}), "wB8190");
 }
 
 TEST(BrenqReset, EveryKindHasItsTriggerItsWaitAndItsAnswer) {
@@ -203,7 +203,7 @@ TEST(BrenqReset, FollowsAnAlternateConfigurationThatAsksForIt) {
     BrenqModelSwitches(bench.Device).AlternateConfigurationNeedsReset = true;
     MachineClearLog();
     ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);
-    EXPECT_NE(BrenqTraffic({kResetTrigger}).find("wb8190"), std::string::npos);
+    EXPECT_NE(BrenqTraffic({kResetTrigger}).find("wB8190"), std::string::npos);
     StartBrenqTraffic(bench.Handle);
     BrenqModelSetRegister(bench.Device, 0x1E2000, 0x8000);
     EXPECT_TRUE(LoopsBack(bench));

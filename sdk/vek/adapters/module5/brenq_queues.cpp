@@ -53,7 +53,7 @@ bool StaysEnabled(brenq_hw* hw, uint32_t enable_register) {
 VEK_STATUS SwitchQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t transmit, bool on,
                        const char* caller) {
     brenq_hw* hw = _VekBrenqHw(handle);
-    const uint32_t absolute = _VekBrenqInterface(handle)->FirstQueue + queue;
+    const uint32_t absolute = _VekBrenqGetAbsoluteQueueIndex(handle, queue, transmit);
     if (transmit == BRENQ_TRANSMIT) {
         brenq_set_absolute_tx_queue_predisable(hw, absolute, on);
         if (!on) VekDelayMilliseconds(kDrainMs);
@@ -228,7 +228,7 @@ VEK_STATUS _VekBrenqSetupTransmitQueue(VEK_ADAPTER_HANDLE handle, brenq_queue_ri
     brenq_hw* hw = _VekBrenqHw(handle);
     EmptyTransmitRing(handle, ring, queue);
     brenq_write_register(hw, TX_CONTROL(queue),
-                         PutBits(kOwnedByPf, TX_CONTROL_FUNCTION, hw->pf_number));
+                         PutBits(kOwnedByPf, TX_CONTROL_FUNCTION, _VekBrenqGetPfNumber(handle)));
     brenq_write_register(hw, BRENQ_TX_TAIL(queue), 0);
     brenq_write_register(hw, TX_HEAD(queue), 0);
 

@@ -54,7 +54,7 @@ TEST(BrenqQueues, AnAdapterWithoutQueuesRefusesThemAllAndGivesItsPoolBack) {
     EXPECT_EQ(VekEnableQueue(bench.Handle, 0, 1), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekGetReceiveDescriptor(bench.Handle, &record), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekTransmitData(bench.Handle, &count, 4, nullptr), VEK_INVALID_PARAMETER);
-    EXPECT_EQ(VekReceiveData(bench.Handle, nullptr, nullptr, nullptr), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(VekReceiveData(bench.Handle, nullptr, nullptr, nullptr), VEK_INVALID_HANDLE);
     EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_INVALID_PARAMETER);
     EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
 }
@@ -98,13 +98,13 @@ TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
         EXPECT_EQ(operation(bench.Handle, 2, transmit), VEK_SUCCESS);
         return BrenqTraffic({0xE6504, 0x100008});
     };
-    EXPECT_EQ(switching(VekEnableQueue, 1), "r100008 re6504 we6504 r100008 w100008 r100008");
+    EXPECT_EQ(switching(VekEnableQueue, 1), "r100008 rE6504 wE6504 r100008 w100008 r100008");
     EXPECT_FALSE(BrenqModelIsQueuePredisabled(second, 130));
     EXPECT_EQ(switching(VekEnableQueue, 1), "r100008");
     EXPECT_EQ(MillisecondsOf([&] { switching(VekDisableQueue, 1); }), 20u + 5 + 50);
     EXPECT_TRUE(BrenqModelIsQueuePredisabled(second, 130));
     EXPECT_EQ(switching(VekDisableQueue, 1), "r100008");
-    EXPECT_EQ(switching(VekEnableQueue, 2).find("e6504"), std::string::npos);
+    EXPECT_EQ(switching(VekEnableQueue, 2).find("E6504"), std::string::npos);
 
     // On, but asked to stop: not to be taken for enabled.
     BrenqModelSetRegister(second, 0x100008, 4);

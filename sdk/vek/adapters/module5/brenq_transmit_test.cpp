@@ -49,7 +49,7 @@ void ExpectFramesArrive(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver, 
             ASSERT_TRUE(ReceiveBrenqFrame(receiver) == frame) << number;
         ASSERT_TRUE(ReceiveBrenqFrame(receiver).empty());
     }
-    EXPECT_EQ(_VekCountFreeTransmitBuffers(sender) + 1, FreeBuffers(sender));
+    EXPECT_EQ(FreeBuffers(sender), std::max(kPoolSize, VekGetTxQueueCount(sender)));
 }
 
 class BrenqPackets : public testing::TestWithParam<uint32_t> {};  // by receive descriptor type

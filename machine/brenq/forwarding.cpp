@@ -65,13 +65,6 @@ void Route(FUNCTION& function, const FRAME& frame) {
     SendOnWire(function, frame);
 }
 
-std::vector<uint8_t> WithTag(std::span<const uint8_t> bytes, uint16_t tag) {
-    std::vector<uint8_t> tagged(bytes.begin(), bytes.end());
-    tagged.insert(tagged.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
-    PutBig(&tagged[ETHER_TYPE_OFFSET], VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | tag);
-    return tagged;
-}
-
 }  // namespace
 
 CAST CastOf(const FRAME& frame) {

@@ -82,9 +82,9 @@ void Reset(FUNCTION& function, RESET kind) { function.State.Of<CACHE>().Segments
 
 extern const TOPIC kHostMemoryCacheTopic = {.Registers = kRegisters, .Reset = Reset};
 
-uint64_t FetchContext(FUNCTION& function, DIRECTION direction, uint32_t queue,
+uint64_t FetchContext(FUNCTION& function, QUEUE_KIND kind, uint32_t queue,
                       std::span<uint64_t> words) {
-    const AREA& area = direction == DIRECTION::TRANSMIT ? TRANSMIT_AREA : RECEIVE_AREA;
+    const AREA& area = kind == QUEUE_KIND::TRANSMIT ? TRANSMIT_AREA : RECEIVE_AREA;
     const uint32_t own = 4 * function.Number;
     if (queue >= Cell(function, area.Count + own)) return 0;
     const uint64_t place = Cell(function, area.Base + own) * AREA_UNIT +
@@ -100,8 +100,8 @@ using namespace brenq_model;
 
 std::vector<uint8_t> BrenqModelQueueContext(MACHINE_DEVICE* device, uint32_t queue, bool transmit) {
     std::vector<uint64_t> words(transmit ? 16 : 4);
-    const DIRECTION direction = transmit ? DIRECTION::TRANSMIT : DIRECTION::RECEIVE;
-    if (FetchContext(ENTRY(device).Function, direction, queue, words) == 0) return {};
+    const QUEUE_KIND kind = transmit ? QUEUE_KIND::TRANSMIT : QUEUE_KIND::RECEIVE;
+    if (FetchContext(ENTRY(device).Function, kind, queue, words) == 0) return {};
     const auto* bytes = reinterpret_cast<const uint8_t*>(words.data());
     return {bytes, bytes + words.size() * sizeof(uint64_t)};
 }

@@ -146,6 +146,13 @@ std::span<const uint8_t> IpAddresses(std::span<const uint8_t> frame, const HEADE
     return frame.subspan(headers.NetworkAt + IPV6_ADDRESSES, 2 * 16);
 }
 
+std::vector<uint8_t> WithTag(std::span<const uint8_t> bytes, uint16_t tag) {
+    std::vector<uint8_t> tagged(bytes.begin(), bytes.end());
+    tagged.insert(tagged.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
+    PutBig(&tagged[ETHER_TYPE_OFFSET], VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | tag);
+    return tagged;
+}
+
 uint32_t GetBig(const uint8_t* at, uint32_t size) {
     uint32_t value = 0;
     for (uint32_t i = 0; i < size; i++) value = value << 8 | at[i];

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace brenq_model {
 
@@ -34,6 +35,9 @@ bool HeadersFit(const HEADERS& headers);
 
 // Source and destination address, one behind the other; empty without IP.
 std::span<const uint8_t> IpAddresses(std::span<const uint8_t> frame, const HEADERS& headers);
+
+// With one more VLAN tag behind the addresses, which the frame must have.
+std::vector<uint8_t> WithTag(std::span<const uint8_t> bytes, uint16_t tag);
 
 // In network byte order.
 uint32_t GetBig(const uint8_t* at, uint32_t size);

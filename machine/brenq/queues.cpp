@@ -46,8 +46,8 @@ void Reset(FUNCTION& function, RESET kind) {
 
 extern const TOPIC kQueuesTopic = {.Registers = kRegisters, .Reset = Reset};
 
-bool IsQueueOn(FUNCTION& function, DIRECTION direction, uint32_t queue) {
-    const uint32_t first = direction == DIRECTION::TRANSMIT ? TRANSMIT_SWITCH : RECEIVE_SWITCH;
+bool IsQueueOn(FUNCTION& function, QUEUE_KIND kind, uint32_t queue) {
+    const uint32_t first = kind == QUEUE_KIND::TRANSMIT ? TRANSMIT_SWITCH : RECEIVE_SWITCH;
     return queue < function.QueueCount && Cell(function, first + 4 * queue) & SWITCH_IS_ON;
 }
 

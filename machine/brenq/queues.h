@@ -9,7 +9,7 @@ namespace brenq_model {
 constexpr uint32_t MOST_QUEUES = 2048;
 constexpr uint32_t CONTEXT_UNIT = 128;  // bytes, of ring addresses and buffer sizes
 
-enum class DIRECTION { TRANSMIT, RECEIVE };
+enum class QUEUE_KIND { TRANSMIT, RECEIVE };
 
 // A field of a context or a descriptor.
 struct WIDE_BITS {
@@ -30,12 +30,12 @@ struct WIDE_BITS {
 
 // Fills `words` from the start of the queue's context and answers its bus address; 0: the function
 // has none for this queue.
-uint64_t FetchContext(FUNCTION& function, DIRECTION direction, uint32_t queue,
+uint64_t FetchContext(FUNCTION& function, QUEUE_KIND kind, uint32_t queue,
                       std::span<uint64_t> words);
 
 // ---- queues.cpp
 
-bool IsQueueOn(FUNCTION& function, DIRECTION direction, uint32_t queue);
+bool IsQueueOn(FUNCTION& function, QUEUE_KIND kind, uint32_t queue);
 
 // ---- transmit_queues.cpp
 

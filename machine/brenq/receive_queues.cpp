@@ -72,9 +72,9 @@ void WriteBack(FUNCTION& function, uint64_t address, const DESCRIPTOR& descripto
 
 RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame) {
     if (frame.Damaged && !(Cell(function, BAD_FRAMES) & KEEP_BAD_FRAMES)) return RECEPTION::DAMAGED;
-    if (!IsQueueOn(function, DIRECTION::RECEIVE, queue)) return RECEPTION::QUEUE_OFF;
+    if (!IsQueueOn(function, QUEUE_KIND::RECEIVE, queue)) return RECEPTION::QUEUE_OFF;
     uint64_t context[4] = {};
-    const uint64_t context_address = FetchContext(function, DIRECTION::RECEIVE, queue, context);
+    const uint64_t context_address = FetchContext(function, QUEUE_KIND::RECEIVE, queue, context);
     const uint64_t head = HEAD.Of(context);
     if (head >= RING_LENGTH.Of(context)) return RECEPTION::QUEUE_OFF;
     if (head == Cell(function, RECEIVE_TAIL + 4 * queue)) return RECEPTION::NO_BUFFER;

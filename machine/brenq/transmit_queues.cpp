@@ -101,9 +101,7 @@ void PutChecksums(PACKET& packet) {
 void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
     PutChecksums(packet);
     if (packet.Data[INSERT_TAG] && packet.Bytes.size() >= ETHER_TYPE_OFFSET) {
-        const auto tag =
-            packet.Bytes.insert(packet.Bytes.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
-        PutBig(&*tag, VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | packet.Data[TAG]);
+        packet.Bytes = WithTag(packet.Bytes, packet.Data[TAG]);
     }
     if (packet.Context[SWITCHING] == SWITCH_TO_VSI)
         frame.TargetVsi = packet.Context[SEGMENT_SIZE_OR_VSI];
@@ -163,7 +161,7 @@ void TakeData(FUNCTION& function, PACKET& packet, const DESCRIPTOR& data, const 
 }
 
 bool MaySend(FUNCTION& function, uint32_t queue) {
-    return IsQueueOn(function, DIRECTION::TRANSMIT, queue) &&
+    return IsQueueOn(function, QUEUE_KIND::TRANSMIT, queue) &&
            !function.State.Of<TRANSMITTER>().Held && !IsQueuePredisabled(function, queue) &&
            Cell(function, QUEUE_OWNER + 4 * queue) ==
                (OWNER_IS_PHYSICAL | OWNER_NUMBER.With(function.Number));
@@ -192,7 +190,7 @@ extern const TOPIC kTransmitQueuesTopic = {.Registers = kRegisters, .Reset = Res
 
 void RunTransmitQueue(FUNCTION& function, uint32_t queue) {
     uint64_t context[4] = {};
-    if (!MaySend(function, queue) || !FetchContext(function, DIRECTION::TRANSMIT, queue, context))
+    if (!MaySend(function, queue) || !FetchContext(function, QUEUE_KIND::TRANSMIT, queue, context))
         return;
     const uint32_t length = RING_LENGTH.Of(context);
     const uint32_t tail = Cell(function, TRANSMIT_TAIL + 4 * queue);

@@ -5,8 +5,10 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_common.h"
+#include "module5/brenq_filters.h"
 #include "module5/brenq_hmc.h"
 #include "module5/brenq_link_commands.h"
+#include "module5/brenq_offloads.h"
 #include "module5/brenq_osdep.h"
 #include "module5/brenq_queue_resources.h"
 #include "module5/brenq_queues.h"
@@ -25,8 +27,8 @@ constexpr uint32_t INTERRUPT_SETUP = 0x3F800;
 constexpr uint32_t kInterruptSetup = 4;
 
 constexpr uint8_t kAllowDestinationOverride = 0x01;  // in a VSI's security flags
-constexpr uint32_t kAllAddresses = 7;                // unicast, multicast and broadcast
-constexpr uint16_t kMacFrameSize = 0x3000;
+constexpr uint32_t kAllAddresses =
+    BRENQ_PROMISCUOUS_UNICAST | BRENQ_PROMISCUOUS_MULTICAST | BRENQ_PROMISCUOUS_BROADCAST;
 constexpr uint16_t kLinkEventMask = 0x80;
 
 constexpr uint32_t kResetPolls = 600;
@@ -91,23 +93,17 @@ brenq_status AllowLoopback(brenq_hw* hw, brenq_vsi_context* vsi) {
     return brenq_aq_update_vsi_params(hw, vsi);
 }
 
-// `command` gets the hardware structure. The message of its failure begins with `caller`.
-template <typename Command>
-VEK_STATUS AskFirmware(VEK_ADAPTER_HANDLE handle, const char* caller, const char* failure,
-                       Command command) {
-    return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
-        const brenq_status result = command(_VekBrenqHw(handle));
-        if (result != BRENQ_SUCCESS)
-            VekDebugPrint(kTraceError, "%s%s (SC %d)\n", caller, failure, result);
-        return result;
-    });
+VEK_STATUS ReportCommand(const char* failure, brenq_status result) {
+    if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
+    VekDebugPrint(kTraceError, "%s: Error - %s (SC %d)\n", kStart, failure, result);
+    return VEK_ADMINQ_COMMAND_FAILED;
 }
 
 VEK_STATUS SetUpVsiLoopback(VEK_ADAPTER_HANDLE handle) {
     if (!HasFlag(handle, VEK_INIT_VSI_LOOPBACK)) return VEK_SUCCESS;
-    return AskFirmware(handle, kStart, ": Error - failed to setup VSI loopback", [&](brenq_hw* hw) {
-        return AllowLoopback(hw, &_VekBrenqInterface(handle)->MainVsi);
-    });
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    const auto allow = [&] { return AllowLoopback(&brenq->Hw, &brenq->MainVsi); };
+    return ReportCommand("failed to setup VSI loopback", _VekBrenqFirmwareResult(handle, allow));
 }
 
 VEK_STATUS ProgramQueues(VEK_ADAPTER_HANDLE handle) {
@@ -117,11 +113,7 @@ VEK_STATUS ProgramQueues(VEK_ADAPTER_HANDLE handle) {
     return Report(kStart, "Setup TX and RX resources failed", _VekBrenqConfigureQueues(handle));
 }
 
-VEK_STATUS ConfigureMac(VEK_ADAPTER_HANDLE handle) {
-    return AskFirmware(handle, "", "Error - failed to set mac config", [](brenq_hw* hw) {
-        return brenq_aq_set_mac_config(hw, kMacFrameSize, true, 0);
-    });
-}
+VEK_STATUS ConfigureMac(VEK_ADAPTER_HANDLE handle) { return _VekBrenqConfigureMac(handle, true); }
 
 VEK_STATUS AcceptAllAddresses(VEK_ADAPTER_HANDLE handle) {
     if (!HasFlag(handle, VEK_INIT_VSI_LOOPBACK)) return VEK_SUCCESS;
@@ -148,10 +140,10 @@ VEK_STATUS ChainReceiveQueues(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS EnableLinkEvents(VEK_ADAPTER_HANDLE handle) {
-    if (_VekBrenqHw(handle)->simulated_link) return VEK_SUCCESS;
-    return AskFirmware(handle, kStart, ": Error - could not enable Link Events", [](brenq_hw* hw) {
-        return brenq_aq_set_link_event_mask(hw, kLinkEventMask);
-    });
+    brenq_hw* hw = _VekBrenqHw(handle);
+    if (hw->simulated_link) return VEK_SUCCESS;
+    const auto enable = [&] { return brenq_aq_set_link_event_mask(hw, kLinkEventMask); };
+    return ReportCommand("could not enable Link Events", _VekBrenqFirmwareResult(handle, enable));
 }
 
 VEK_STATUS StopTraffic(VEK_ADAPTER_HANDLE handle) {

@@ -107,6 +107,24 @@ TEST(BrenqStart, WorksOrFailsCleanlyWhicheverAllocationFails) {
     }
 }
 
+TEST(BrenqStart, NoFailedReadOrCommandLeavesAnythingBehind) {
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_COMMAND}) {
+        BRENQ_BENCH bench("queues=2");
+        bool failed = true;
+        for (uint32_t n = 1; failed; ++n) {
+            SCOPED_TRACE(testing::Message() << "event " << event << ", number " << n);
+            ASSERT_EQ(bench.Open(kWithVsiLoopback), VEK_SUCCESS);
+            MachineFail(event, n);
+            (void)VekStartAdapter(bench.Handle);
+            failed = MachineFailed();
+            MachineFail(event, 0);
+            bench.Close();
+            BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
+            ASSERT_EQ(bench.Leftovers(), "");
+        }
+    }
+}
+
 TEST(BrenqStart, TakesTheToolsQueueWhereTheAdapterHasNoOther) {
     BRENQ_OPEN_BENCH bench("", VEK_INIT_TRANSMIT_RECEIVE | VEK_INIT_FLASH);
     EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
@@ -198,8 +216,8 @@ TEST(BrenqReset, EveryKindHasItsTriggerItsWaitAndItsAnswer) {
 }
 
 TEST(BrenqReset, FollowsAnAlternateConfigurationThatAsksForIt) {
-    BRENQ_BENCH bench;
-    BrenqModelSwitches(bench.Device).AlternateConfigurationOpen = true;
+    BRENQ_BENCH bench("device=0x1587");
+    BrenqModelAnswer(bench.Device, 0x0200, BRENQ_MODEL_BUSY, 1);  // no switch while it is open
     BrenqModelSwitches(bench.Device).AlternateConfigurationNeedsReset = true;
     MachineClearLog();
     ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);

@@ -34,17 +34,8 @@ constexpr uint32_t kFirstVsiSeid = 512;
 constexpr uint32_t VSI_FILTERS(uint32_t seid) { return 0x206000 + 4 * (seid - kFirstVsiSeid); }
 constexpr BIT_FIELD VSI_FILTERS_FCOE = Bits(11, 11);
 
-VEK_STATUS ConfigureMac(VEK_ADAPTER_HANDLE handle, bool crc) {
-    const brenq_status result = _VekBrenqFirmwareResult(handle, [&] {
-        return brenq_aq_set_mac_config(_VekBrenqHw(handle), kMaxFrameSize, crc, 0);
-    });
-    if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
-    VekDebugPrint(VEK_TRACE_ERROR, "Error - failed to set mac config (SC %d)\n", result);
-    return VEK_ADMINQ_COMMAND_FAILED;
-}
-
 VEK_STATUS EnableTransmitOffloads(VEK_ADAPTER_HANDLE handle) {
-    const VEK_STATUS configured = ConfigureMac(handle, true);
+    const VEK_STATUS configured = _VekBrenqConfigureMac(handle, true);
     const VEK_STATUS status = VekPlayRegisterStep(
         handle, _VekBrenqInterface(handle)->Is40GbCapable
                     ? Update(BRENQ_MAC_10G_CONTROL, BRENQ_MAC_10G_CONTROL_OFFLOADS, 1)
@@ -54,7 +45,7 @@ VEK_STATUS EnableTransmitOffloads(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS EnableReceiveChecks(VEK_ADAPTER_HANDLE handle) {
-    const VEK_STATUS status = ConfigureMac(handle, false);
+    const VEK_STATUS status = _VekBrenqConfigureMac(handle, false);
     VekDelayMilliseconds(kMacSettleMs);
     return status;
 }
@@ -114,6 +105,15 @@ VEK_STATUS EnableFcoeFiltering(VEK_ADAPTER_HANDLE handle) {
 }
 
 }  // namespace
+
+VEK_STATUS _VekBrenqConfigureMac(VEK_ADAPTER_HANDLE handle, bool crc) {
+    const brenq_status result = _VekBrenqFirmwareResult(handle, [&] {
+        return brenq_aq_set_mac_config(_VekBrenqHw(handle), kMaxFrameSize, crc, 0);
+    });
+    if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
+    VekDebugPrint(VEK_TRACE_ERROR, "Error - failed to set mac config (SC %d)\n", result);
+    return VEK_ADMINQ_COMMAND_FAILED;
+}
 
 VEK_STATUS _VekBrenqSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask) {
     const VEK_CAPABILITY_MASK before = VekGetEnabledOffloads(handle);

@@ -25,3 +25,6 @@ VEK_STATUS _VekBrenqSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint3
 uint32_t _VekBrenqGetPfNumber(VEK_ADAPTER_HANDLE handle);
 // The controller's number for a queue of this function, the same in both directions.
 uint32_t _VekBrenqGetAbsoluteQueueIndex(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kind);
+
+// For the largest frames, with or without a CRC appended to those that are sent.
+VEK_STATUS _VekBrenqConfigureMac(VEK_ADAPTER_HANDLE handle, bool crc);

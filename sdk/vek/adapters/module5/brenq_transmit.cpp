@@ -106,13 +106,19 @@ VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
 // A context descriptor is never written back, so it counts as free also while it waits.
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
-    uint32_t slot = ring->transmit.next_to_use;
+    brenq_transmit_state& state = ring->transmit;
+    uint32_t slot = state.next_to_use;
+    // Slots before next_to_clean were collected earlier: a buffer there is loaded, not sent.
+    bool sent = false;
     for (uint32_t available = 0; available < ring->count; ++available) {
         const BRENQ_SLOT descriptor = ReadSlot(*ring, slot);
         const bool unused = descriptor.First == 0 && descriptor.Second == 0;
-        if (GetBits(descriptor.Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE) {
+        const bool done = GetBits(descriptor.Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
+        sent |= available != 0 && slot == state.next_to_clean;
+        if (done && sent) {
             _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
-        } else if (!unused && !_VekBrenqIsContextDescriptor(descriptor)) {
+            state.next_to_clean = _VekBrenqNextIndex(slot, ring->count);
+        } else if (!done && !unused && !_VekBrenqIsContextDescriptor(descriptor)) {
             VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                           "Desc index %d not clean, TX resources available: %d, 0x%08x'0x%08x "
                           "0x%08x'0x%08x\n",

@@ -51,6 +51,7 @@ VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Loads `data` unless it is null, then sends *count prepared descriptors with one move of the tail
-// and answers how many it sent.
+// and answers how many it sent. Descriptors can be sent again and again, but their buffers return
+// to the pool after the first time: nothing else may be sent meanwhile.
 VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);

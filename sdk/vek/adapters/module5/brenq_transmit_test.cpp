@@ -212,6 +212,19 @@ TEST(BrenqTransmit, AWholeRingIsLoadedOnceAndFiredAgainAndAgain) {
     }
 }
 
+TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
+    BRENQ_LOOPBACK_BENCH bench;
+    ExpectFramesArrive(bench.Handle, bench.Handle, 75);  // every slot says "done" now
+    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    uint32_t count = 4;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_SUCCESS);
+    BrenqModelHoldTransmit(bench.Device, true);
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);
+    BrenqModelHoldTransmit(bench.Device, false);
+    EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
+}
+
 // ---- Offloads
 
 // Ethernet, IPv4 from 10.0.0.1 to 10.0.0.2, TCP with sequence number 0x1000; no checksums.

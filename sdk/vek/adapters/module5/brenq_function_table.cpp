@@ -102,7 +102,6 @@ void FillLedsAndPhy(TABLE* table) {
     table->SetPhyAddress = _VekBrenqSetPhyAddress;
     table->AcquirePhyFlashOwnership = _VekBrenqAcquirePhyFlashOwnership;
     table->ReleasePhyFlashOwnership = _VekBrenqReleasePhyFlashOwnership;
-    // PENDING: GetExternalPhyFirmwareVersion (_VekAquantiaGetExternalPhyFirmwareVersion)
 }
 
 void FillI2C(TABLE* table) {
@@ -454,18 +453,18 @@ void FillSideband(TABLE* table) {
     table->WriteSbMvrxRegister = _VekBrenqWriteSbMvrxRegister;
 }
 
+// The library does not drive this PHY's flash, its reset or its firmware version.
 void FillAquantiaPhy(TABLE* table) {
     table->BlinkAdapterLeds = _VekBrenqBlinkPhyLeds;
     table->BlinkPortLeds = _VekBrenqBlinkPhyLeds;
-    // PENDING: the PHY flash with its ownership, and ResetPhy, over the 10 GbE module
 }
 
+// The library does not drive this PHY or its EEPROM. It hangs on I2C, where the MDIO operations do
+// not find it.
 void FillCortinaPhy(TABLE* table) {
-    // This PHY hangs on I2C, where the MDIO operations do not find it.
     table->GetPhyAddress = nullptr;
     table->ReadPhyRegister16 = nullptr;
     table->WritePhyRegister16 = nullptr;
-    // PENDING: the PHY EEPROM, address, firmware version and registers of the 10 GbE module
 }
 
 void FillQlxPhy(TABLE* table) {

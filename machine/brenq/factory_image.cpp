@@ -105,7 +105,7 @@ constexpr BYTES FIRMWARE_MAJOR = {0x3C8, 2};
 constexpr BYTES FIRMWARE_MINOR = {0x3CA, 2};
 
 enum ADDRESS_KIND : uint8_t { LAN, STORAGE, MANAGEMENT, PORT, SERIAL, FAST_MAC };
-using ADDRESS = std::array<uint16_t, 3>;
+using ADDRESS = std::array<uint16_t, ADDRESS_WORDS>;
 
 struct IMAGE {
     const MACHINE_DEVICE* Device;
@@ -133,6 +133,14 @@ struct IMAGE {
 
 std::string_view KindOf(const MACHINE_DEVICE* device) {
     return MachineTextSetting(device, "nvm", "");
+}
+
+// The firmware that serves a flat NVM has one ID for a word of the port's address and for the word
+// before it in the serial address, so there the two overlap.
+ADDRESS SerialAddress(const IMAGE& image) {
+    const ADDRESS serial = image.Address(SERIAL, 0);
+    const ADDRESS port = image.Address(PORT, 0);
+    return KindOf(image.Device) == "flat" ? ADDRESS{port[1], port[2], serial[2]} : serial;
 }
 
 // A length word, then `stride` words for each function.
@@ -171,7 +179,7 @@ void WriteAddressTable(const IMAGE& image) {
         return start;
     };
 
-    const ADDRESS serial = image.Address(SERIAL, 0);
+    const ADDRESS serial = SerialAddress(image);
     image.Set(add_section(SERIAL_ADDRESS_ENTRY, 2), {serial[0], serial[1], serial[2], 0});
     const uint32_t beginnings = add_section(PORT_ADDRESS_ENTRY, PORT_COUNT);
     WritePortAddresses(image, beginnings, add_section(PORT_ADDRESS_END_ENTRY, PORT_COUNT));
@@ -214,8 +222,6 @@ void WriteAddresses(const IMAGE& image) {
 
 // A length word, then pairs of ID and value.
 void WriteImmediateFields(const IMAGE& image) {
-    constexpr uint32_t PORT_ADDRESS_FIELD = 0x3C;
-    constexpr uint32_t SERIAL_ADDRESS_FIELD = 0x3D;
     constexpr uint32_t kFastMacFields[] = {0xC83E, 0xCA3E, 0x643E, 0x663E};
     uint32_t length = 0;
     const auto add = [&](uint32_t id, uint32_t value) {
@@ -223,9 +229,9 @@ void WriteImmediateFields(const IMAGE& image) {
         length += 2;
     };
 
-    for (uint32_t i = 0; i < 3; i++) {
-        add(PORT_ADDRESS_FIELD + 0x10 * i, image.Address(PORT, 0)[i]);
-        add(SERIAL_ADDRESS_FIELD + 0x10 * i, image.Address(SERIAL, 0)[i]);
+    for (uint32_t i = 0; i < ADDRESS_WORDS; i++) {
+        add(PORT_ADDRESS_FIELD + ADDRESS_FIELD_STEP * i, image.Address(PORT, 0)[i]);
+        add(SERIAL_ADDRESS_FIELD + ADDRESS_FIELD_STEP * i, SerialAddress(image)[i]);
     }
     for (uint32_t section = 0; section < 4; section++) {
         for (uint32_t mac = 0; mac < 2; mac++) {
@@ -234,9 +240,6 @@ void WriteImmediateFields(const IMAGE& image) {
             if (section % 2 == 0) add(kFastMacFields[section] + 0x1000 * mac + 1, words[1]);
         }
     }
-    // Through the firmware the host asks for the words of an address by consecutive IDs.
-    add(PORT_ADDRESS_FIELD + 2, image.Address(PORT, 0)[2]);
-    add(SERIAL_ADDRESS_FIELD + 2, image.Address(SERIAL, 0)[2]);
     image.Set(IMMEDIATE_FIELDS, {length});
     image.Set(IMMEDIATE_FIELD_POINTER, {IMMEDIATE_FIELDS});
 }

@@ -1,7 +1,7 @@
 #include "machine/brenq/nvm_commands.h"
 
 #include <algorithm>
-#include <optional>
+#include <array>
 
 #include "machine/brenq/flash.h"
 #include "machine/brenq/flash_modules.h"
@@ -91,22 +91,39 @@ uint16_t Write(FUNCTION& function, COMMAND& command) {
 struct SETTINGS {
     std::vector<uint32_t> Pairs;  // the words that hold the IDs
     uint32_t RecordBytes;         // of one setting in the host's buffer
+    bool Immediate;
 };
 
 SETTINGS FindSettings(CONTROLLER& controller, bool immediate) {
     const uint32_t start =
         PointedWord(ShadowWord(controller, immediate ? IMMEDIATE_FIELD_POINTER : FEATURE_POINTER));
-    SETTINGS settings = {{}, immediate ? IMMEDIATE_RECORD_BYTES : FEATURE_RECORD_BYTES};
+    SETTINGS settings = {{}, immediate ? IMMEDIATE_RECORD_BYTES : FEATURE_RECORD_BYTES, immediate};
     const uint32_t end = std::min(start + 1 + ShadowWord(controller, start), BANK_WORDS);
     for (uint32_t word = start + 1; word + 1 < end; word += 2) settings.Pairs.push_back(word);
     return settings;
 }
 
-std::optional<uint32_t> FindPair(CONTROLLER& controller, const SETTINGS& settings, uint32_t id) {
+// The host asks for the words of an address by consecutive IDs, so some name a word of two
+// addresses.
+bool NamesAddressWord(uint32_t id, uint32_t stored_id) {
+    return std::ranges::any_of(
+        std::array{PORT_ADDRESS_FIELD, SERIAL_ADDRESS_FIELD}, [&](uint32_t first) {
+            const uint32_t word = id - first;
+            return word < ADDRESS_WORDS && stored_id == first + ADDRESS_FIELD_STEP * word;
+        });
+}
+
+// Those that the host means by an ID: the first that has it, and the words of addresses.
+std::vector<uint32_t> FindPairs(CONTROLLER& controller, const SETTINGS& settings, uint32_t id) {
+    std::vector<uint32_t> pairs;
     for (const uint32_t word : settings.Pairs) {
-        if (ShadowWord(controller, word) == id) return word;
+        const uint32_t stored_id = ShadowWord(controller, word);
+        if ((stored_id == id && pairs.empty()) ||
+            (settings.Immediate && NamesAddressWord(id, stored_id))) {
+            pairs.push_back(word);
+        }
     }
-    return std::nullopt;
+    return pairs;
 }
 
 uint16_t ReadSettings(FUNCTION& function, COMMAND& command) {
@@ -114,19 +131,18 @@ uint16_t ReadSettings(FUNCTION& function, COMMAND& command) {
     if (const uint16_t refusal = CheckNvmAccess(function, NVM_ACCESS::NONE)) return refusal;
     const uint32_t flags = command.Get(SETTING_FLAGS);
     SETTINGS settings = FindSettings(controller, flags & READ_IMMEDIATE_FIELDS);
-    if (!(flags & READ_ALL)) {
-        const auto wanted = FindPair(controller, settings, command.Get(SETTING_WANTED));
-        if (!wanted) return BRENQ_MODEL_NOT_FOUND;
-        settings.Pairs = {*wanted};
-    }
+    const bool all = flags & READ_ALL;
+    const uint32_t wanted = command.Get(SETTING_WANTED);
+    if (!all) settings.Pairs = FindPairs(controller, settings, wanted);
     if (settings.Pairs.empty()) return BRENQ_MODEL_NOT_FOUND;
+    if (!all) settings.Pairs.resize(1);
 
     const size_t count =
         std::min<size_t>(settings.Pairs.size(), command.Room() / settings.RecordBytes);
     uint8_t* record = command.NewReply(count * settings.RecordBytes);
     if (!record) return BRENQ_MODEL_BAD_BUFFER;
     for (size_t i = 0; i < count; i++, record += settings.RecordBytes) {
-        Put(record, RECORD_ID, ShadowWord(controller, settings.Pairs[i]));
+        Put(record, RECORD_ID, all ? ShadowWord(controller, settings.Pairs[i]) : wanted);
         Put(record, RECORD_VALUE, ShadowWord(controller, settings.Pairs[i] + 1));
     }
     command.Put(SETTING_COUNT, count);
@@ -145,9 +161,9 @@ uint16_t WriteSettings(FUNCTION& function, COMMAND& command) {
     std::map<uint32_t, uint16_t> changes;
     for (uint32_t i = 0; i < count; i++) {
         const uint8_t* record = &command.Data[i * settings.RecordBytes];
-        const auto pair = FindPair(controller, settings, Get(record, RECORD_ID));
-        if (!pair) return BRENQ_MODEL_NOT_FOUND;
-        changes[*pair + 1] = Get(record, RECORD_VALUE);
+        const auto pairs = FindPairs(controller, settings, Get(record, RECORD_ID));
+        if (pairs.empty()) return BRENQ_MODEL_NOT_FOUND;
+        for (const uint32_t pair : pairs) changes[pair + 1] = Get(record, RECORD_VALUE);
     }
     for (const auto& [word, value] : changes) PutWord(DetachShadowRam(controller), word, value);
     return BRENQ_MODEL_DONE;

@@ -44,6 +44,12 @@ constexpr uint32_t PORT_ADDRESS_END_ENTRY = 13;  // the third
 constexpr uint32_t FUNCTION_PORT_ENTRY = 21;
 constexpr uint32_t FAST_MAC_ADDRESS_ENTRY = 47;  // four of them
 
+// The immediate fields that hold the first word of an address, and the step to those of the others.
+constexpr uint32_t PORT_ADDRESS_FIELD = 0x3C;
+constexpr uint32_t SERIAL_ADDRESS_FIELD = 0x3D;
+constexpr uint32_t ADDRESS_FIELD_STEP = 0x10;
+constexpr uint32_t ADDRESS_WORDS = 3;
+
 // The words that point to modules and spare areas, which only the firmware may change.
 constexpr uint8_t kModulePointers[] = {0x03, 0x04, 0x05, 0x09, 0x0B, 0x0C, 0x0E, 0x0F,
                                        0x3D, 0x40, 0x42, 0x44, 0x46, 0x4D, 0x4F, 0x53};

@@ -90,7 +90,8 @@ VEK_STATUS _VekBrenqWriteMacAddressToImmediateField(VEK_ADAPTER_HANDLE handle, u
                                                     const uint8_t* address, uint16_t* image,
                                                     uint32_t word_count);
 
-// The firmware numbers an address's fields consecutively.
+// The firmware numbers an address's fields consecutively, so those of the two kinds overlap: a
+// write of one address changes two words of the other.
 VEK_STATUS _VekBrenqReadMacAddressByAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                            uint8_t* address);
 VEK_STATUS _VekBrenqWriteMacAddressByAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t kind,

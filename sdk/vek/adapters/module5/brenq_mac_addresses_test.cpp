@@ -151,8 +151,8 @@ TEST(BrenqMacAddresses, OnAFlatNvmTheFirmwareServesPortAndSerialAddress) {
         ASSERT_EQ(VekWriteMacAddressByIndex(bench.Handle, kind, kNew.data(), 0), VEK_SUCCESS);
         const WORDS words = BrenqModelShadowRam(bench.Device);
         EXPECT_EQ(FieldValue(words, field), 0x2110);
-        EXPECT_EQ(FieldValue(words, field + 1), 0x4332);
-        EXPECT_EQ(FieldValue(words, field + 2), 0x6554);
+        EXPECT_EQ(FieldValue(words, field + 0x10), 0x4332);
+        EXPECT_EQ(FieldValue(words, field + 0x20), 0x6554);
         BRENQ_MAC_ADDRESS read = {};
         EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, kind, read.data(), 0), VEK_SUCCESS);
         EXPECT_EQ(read, kNew);
@@ -231,6 +231,22 @@ TEST(BrenqMacPreservation, AFlatImageGetsThemInItsFieldsToo) {
         {0xD83F, 0x0300}, {0xCA3E, 0x0005}, {0xDA3E, 0x0105}, {0x743F, 0x0300}, {0x763E, 0x0305},
     };
     for (const auto& [id, value] : fields) EXPECT_EQ(FieldValue(image, id), value) << id;
+}
+
+TEST(BrenqMacPreservation, WhatTheFirmwareServesOutlivesAnotherAdaptersImage) {
+    WORDS image = ImageOfAdapterOnBus5("nvm=flat");
+    BRENQ_OPEN_BENCH bench("nvm=flat");
+    const WORDS before = BrenqModelShadowRam(bench.Device);
+    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, before.data()),
+              VEK_SUCCESS);
+    BRENQ_MAC_ADDRESS read = {};
+    EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, BRENQ_ADDRESS_PORT, read.data(), 0),
+              VEK_SUCCESS);
+    EXPECT_EQ(read, FactoryAddress(BRENQ_ADDRESS_PORT, 0));
+    const WORDS after = BrenqModelShadowRam(bench.Device);
+    for (const uint16_t id : {0x3C, 0x4C, 0x5C, 0x3D, 0x4D, 0x5D}) {
+        EXPECT_EQ(FieldValue(after, id), FieldValue(before, id)) << id;
+    }
 }
 
 TEST(BrenqMacPreservation, APortsAddressFollowsItsFirstFunction) {

@@ -17,7 +17,6 @@ namespace {
 
 constexpr uint32_t kWordBytes = sizeof(uint16_t);
 constexpr uint32_t kSectorBytes = BRENQ_NVM_SECTOR_WORDS * kWordBytes;
-constexpr uint32_t kBankBytes = BRENQ_NVM_BANK_WORDS * kWordBytes;
 
 // By the number of the section.
 constexpr uint8_t kSectionPointerWords[] = {
@@ -28,8 +27,9 @@ constexpr uint8_t kSectionPointerWords[] = {
 constexpr uint32_t kVpdSection = 9;
 constexpr uint32_t kAlternateAutoLoadSection = 18;
 
+// 200 reads.
 constexpr REGISTER_STEP kWaitForSectorErase =
-    WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_FL_BUSY, 0, 2'000'000, 10'000);
+    WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_FL_BUSY, 0, 1'990'000, 10'000);
 
 VEK_STATUS FailIn(const char* function, VEK_STATUS status, const char* reason) {
     return TraceFlashFailure(status, "%s: %s\n", function, reason);
@@ -126,7 +126,7 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
     }
     pairs->Start = module + kWordBytes;
     pairs->End = pairs->Start + length * kWordBytes;
-    if (in_bank && pairs->End > base + kBankBytes) pairs->End = base + kBankBytes;
+    if (in_bank && pairs->End > base + BRENQ_NVM_BANK_SIZE) pairs->End = base + BRENQ_NVM_BANK_SIZE;
     return VEK_SUCCESS;
 }
 
@@ -137,8 +137,9 @@ VEK_STATUS FindFieldValue(VEK_ADAPTER_HANDLE handle, uint16_t field, uint32_t* v
     SECTOR_BUFFER sector;
     for (uint32_t id = pairs.Start; id + kWordBytes < pairs.End; id += 2 * kWordBytes) {
         status = LoadSector(handle, id, &sector);
-        if (status != VEK_SUCCESS)
+        if (status != VEK_SUCCESS) {
             return TraceFlashFailure(status, "%s", kFieldMessages.ReadFailed);
+        }
         if (ImageWord(sector.At(id), 0) != field) continue;
         *value_offset = id + kWordBytes;
         return VEK_SUCCESS;
@@ -186,18 +187,19 @@ bool IsSectorOfPart(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
 }  // namespace
 
 VEK_STATUS _VekBrenqBlankFlashGetShadowRamOffset(VEK_ADAPTER_HANDLE handle, uint32_t* base) {
-    if (base == nullptr)
+    if (base == nullptr) {
         return TraceFlashFailure(VEK_INVALID_PARAMETER, "ERROR: Invalid parameter\n");
+    }
     uint16_t first = 0;
     VEK_STATUS status = VekReadFlash16(handle, 0, &first);
     if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: Flash read failed\n");
     uint16_t second = 0;
-    status = VekReadFlash16(handle, kBankBytes, &second);
+    status = VekReadFlash16(handle, BRENQ_NVM_BANK_SIZE, &second);
     if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: flash read failed\n");
     if (_VekBrenqIsValidBank(first) && _VekBrenqIsValidBank(second)) {
         return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "ERROR: both banks marked valid\n");
     }
-    *base = _VekBrenqIsValidBank(first) ? 0 : kBankBytes;
+    *base = _VekBrenqIsValidBank(first) ? 0 : BRENQ_NVM_BANK_SIZE;
     return VEK_SUCCESS;
 }
 
@@ -241,15 +243,17 @@ VEK_STATUS _VekBrenqBlankFlashCalculateChecksum(VEK_ADAPTER_HANDLE handle, uint1
     VekTraceEntry();
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status, "Failed to get Shadow RAM pointer\n");
+    }
     uint32_t vpd = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kVpdSection, &vpd);
     if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Failed to get VPD pointer\n");
     uint32_t auto_load = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kAlternateAutoLoadSection, &auto_load);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status, "Failed to get PCIe ALT Auto-Load pointer\n");
+    }
 
     uint16_t sum = 0;
     for (uint32_t word = 0; word < BRENQ_NVM_BANK_WORDS; ++word) {
@@ -272,12 +276,14 @@ VEK_STATUS _VekBrenqBlankFlashUpdateChecksum(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status, "ERROR: Failed to get ShadowRam pointer\n");
+    }
     WORD_CHANGE change = {base + BRENQ_NVM_WORD_CHECKSUM * kWordBytes, 0};
     status = _VekBrenqBlankFlashCalculateChecksum(handle, &change.Value);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status, "ERROR: Failed calculate checksum\n");
+    }
     return ChangeWords(handle, {&change, 1}, kChecksumMessages);
 }
 
@@ -299,8 +305,9 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
     // The place comes first, so that a wrong index changes no field.
     WORD_CHANGE changes[BRENQ_ADDRESS_WORDS] = {};
     VEK_STATUS status = PlanAddressChanges(handle, kind, index, address, changes);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status, "ERROR: Failed to get MAC address offset\n");
+    }
     status = WriteAddressFields(handle, kind, address);
     return status != VEK_SUCCESS ? status : ChangeWords(handle, changes, kFieldMessages);
 }

@@ -363,8 +363,9 @@ VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, 
     if (current == nullptr) return VEK_INVALID_PARAMETER;
     uint32_t version = 0;
     status = _VekBrenqReadFirmwareModuleVersion(handle, &version);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return _VekBrenqTraceNvmFailure(status, "Can't read flash module.\n");
+    }
     VekDebugPrint(VEK_TRACE_EEPROM, "FW version from flash: %X.\n", version);
 
     IMAGE target = {handle, image, word_count, current};
@@ -397,8 +398,9 @@ VEK_STATUS _VekBrenqPreservePfAllocation(VEK_ADAPTER_HANDLE handle, uint16_t* im
     VEK_STATUS status = FindPfAllocation({handle}, &own);
     if (status == VEK_SUCCESS) status = FindPfAllocation({handle, image, word_count}, &target);
     // The image has the OEM word, for it has the link behind it.
-    if (status == VEK_SUCCESS)
+    if (status == VEK_SUCCESS) {
         status = VekReadEeprom16(handle, own.OemWord, &image[target.OemWord]);
+    }
     if (status != VEK_SUCCESS) return status;
 
     if (own.Length != target.Length) {

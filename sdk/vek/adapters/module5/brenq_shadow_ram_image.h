@@ -9,7 +9,8 @@
 
 // Writes as much of the image as the shadow RAM has room for, but for its read-only words. The
 // checksum is updated also after a failure half way, so the NVM stays valid, with the words
-// written so far. Ends the caller's flash ownership.
+// written so far. Ends the caller's flash ownership. With a blank NVM nothing saves the words
+// to the flash: they last until the next reset.
 VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                               uint32_t word_count, uint8_t overwrite_mac,
                                               uint8_t overwrite_pointers, const uint16_t* current);

@@ -100,6 +100,19 @@ TEST(BrenqShadowRamImage, ARefusedChunkGoesByItsChangedWordsAndTheLastOneIsShort
     EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected));
 }
 
+TEST(BrenqShadowRamImage, WithABlankNvmTheWordsGoThroughTheRegisters) {
+    BRENQ_OPEN_BENCH bench("blank=1");
+    const WORDS current = BrenqModelShadowRam(bench.Device);
+    const WORDS expected = NewRelease(current);
+    WORDS image = expected;
+    image[kLanAddress] = image[0x46] = 0x1234;
+    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, current.data()),
+              VEK_SUCCESS);
+    EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == expected);
+    EXPECT_TRUE(SavedWords(bench.Device) == current);
+    ExpectNothingHeld(bench.Device);
+}
+
 // Makes the first event fail, then the second, until a run meets no failure.
 template <typename Run>
 void FailEachInTurn(MACHINE_EVENT event, Run run) {
@@ -111,8 +124,10 @@ void FailEachInTurn(MACHINE_EVENT event, Run run) {
 
 bool EndFailures() {
     const bool failed = MachineFailed();
-    MachineFail(MACHINE_COMMAND, 0);
-    MachineFail(MACHINE_ALLOCATION, 0);
+    for (const MACHINE_EVENT event :
+         {MACHINE_COMMAND, MACHINE_ALLOCATION, MACHINE_READ, MACHINE_WRITE}) {
+        MachineFail(event, 0);
+    }
     return failed;
 }
 
@@ -211,7 +226,7 @@ WORDS WithOtherSettings(WORDS words) {
 }
 
 TEST(BrenqKeepConfig, TheAdaptersBlocksGoIntoTheNewImage) {
-    for (const char* settings : {"", kSecondGeneration}) {
+    for (const char* settings : {"", kSecondGeneration, "device=0x37CC direct=1"}) {
         SCOPED_TRACE(settings);
         BRENQ_OPEN_BENCH bench(settings);
         const WORDS own = BrenqModelShadowRam(bench.Device);
@@ -325,8 +340,10 @@ constexpr PRESERVER kPreservers[] = {
     },
 };
 
-TEST(BrenqPreservation, NoFailedReadPassesForTheAdaptersData) {
-    BRENQ_OPEN_BENCH bench(kSecondGeneration, kBrenqOwnQueueFlags);
+void ExpectNoFailurePassesForData(const char* settings,
+                                  std::initializer_list<MACHINE_EVENT> events) {
+    SCOPED_TRACE(settings);
+    BRENQ_OPEN_BENCH bench(settings, kBrenqOwnQueueFlags);
     WORDS foreign = BrenqModelShadowRam(bench.Device);
     for (const uint32_t word : {0x0B, 0x204, 0x225, 0x504, 0x4A8, 0x141, 0x14F, 0x2BF, 0x310}) {
         foreign[word] = 0x1234;
@@ -335,8 +352,8 @@ TEST(BrenqPreservation, NoFailedReadPassesForTheAdaptersData) {
         WORDS expected = foreign;
         ASSERT_EQ(preserve(bench.Handle, expected.data(), expected.size()), VEK_SUCCESS);
         ASSERT_TRUE(expected != foreign);
-        for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
-            // The addresses take hundreds of commands, in a pattern that repeats.
+        for (const MACHINE_EVENT event : events) {
+            // The addresses take hundreds of reads, in a pattern that repeats.
             for (uint32_t n = 1; true; n += n < 60 ? 1 : 23) {
                 WORDS image = foreign;
                 MachineFail(event, n);
@@ -346,6 +363,11 @@ TEST(BrenqPreservation, NoFailedReadPassesForTheAdaptersData) {
             }
         }
     }
+}
+
+TEST(BrenqPreservation, NoFailedReadPassesForTheAdaptersData) {
+    ExpectNoFailurePassesForData(kSecondGeneration, {MACHINE_COMMAND, MACHINE_ALLOCATION});
+    ExpectNoFailurePassesForData("", {MACHINE_READ, MACHINE_WRITE});  // it reads through registers
 }
 
 // The address sanitizer guards the ends of the images.

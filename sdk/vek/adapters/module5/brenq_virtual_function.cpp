@@ -68,6 +68,8 @@ VEK_STATUS GetCurrentQueue(VEK_VF_RECORD* vf, uint32_t* queue, const char* opera
 
 // ---- The VSI
 
+bool HasVsi(VEK_VF_RECORD* vf) { return _VekBrenqVfInterface(vf)->Vsi.seid != 0; }
+
 bool AddVsi(VEK_VF_RECORD* vf) {
     VEK_BRENQ_ADAPTER_INTERFACE* port = _VekBrenqInterface(vf->Port);
     VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf);
@@ -149,11 +151,13 @@ VEK_STATUS Create(VEK_VF_RECORD* vf, uint32_t number, bool with_admin_queue) {
     if (status == VEK_SUCCESS) status = EnsureVeb(vf->Port);
     if (status != VEK_SUCCESS) return status;
     status = VekVfAllocateTransmitResources(vf, 1, 0);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return Fail(status, kOperation, "Failed to allocate TX resources.\n");
+    }
     status = VekVfAllocateReceiveResources(vf, 1, 0);
-    if (status != VEK_SUCCESS)
+    if (status != VEK_SUCCESS) {
         return Fail(status, kOperation, "Failed to allocate RX resources.\n");
+    }
     return VEK_SUCCESS;
 }
 
@@ -241,8 +245,9 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint3
     }
     VEK_STATUS status = VEK_SUCCESS;
     if (function->TxQueuesOnVsi.none()) {
-        if (!AddVsi(vf))
+        if (!HasVsi(vf) && !AddVsi(vf)) {
             return Fail(VEK_INITIALIZATION_FAILED, __func__, "VSI enablement failed\n");
+        }
         if (_VekBrenqAddAddressToVsi(vf->Port, function->Vsi.seid, vf->MacAddress) != VEK_SUCCESS) {
             status = Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to add MAC/VLAN pair\n");
         }
@@ -264,9 +269,8 @@ VEK_STATUS _VekBrenqVfFreeTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t 
         return status;
     }
     auto& queues = _VekBrenqVfInterface(vf)->TxQueuesOnVsi;
-    if (queue >= queues.size() || !queues[queue]) return VEK_SUCCESS;
-    queues[queue] = false;
-    return queues.none() ? DeleteVsi(vf, __func__) : VEK_SUCCESS;
+    if (queue < queues.size()) queues[queue] = false;
+    return queues.none() && HasVsi(vf) ? DeleteVsi(vf, __func__) : VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqVfFreeReceiveResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t queue) {

@@ -14,14 +14,14 @@ constexpr uint32_t BRENQ_CONTROLLER_QUEUES = 2048;
 
 // What VEK_VF_RECORD::Data points to.
 struct VEK_BRENQ_VF_INTERFACE {
-    brenq_hw Hw;  // its adapter is the port's
-    brenq_vsi_context Vsi;
+    brenq_hw Hw;            // its adapter is the port's
+    brenq_vsi_context Vsi;  // SEID 0: none
     uint32_t Number;
     uint32_t FirstQueue;  // the same for transmitting and receiving
     uint32_t QueueCount;
     uint32_t CurrentQueue;
     bool AdminQInitialized;
-    std::bitset<BRENQ_CONTROLLER_QUEUES> TxQueuesOnVsi;  // the VSI exists while there are any
+    std::bitset<BRENQ_CONTROLLER_QUEUES> TxQueuesOnVsi;  // the VSI goes with the last of them
 };
 
 inline VEK_BRENQ_VF_INTERFACE* _VekBrenqVfInterface(VEK_VF_RECORD* vf) {

@@ -98,6 +98,16 @@ TEST(BrenqVf, ItsQueuesShareOneVsi) {
     EXPECT_EQ(bench.Switch.Vsis.size(), 1u);
 }
 
+TEST(BrenqVf, AVsiThatTheFirmwareKeptIsNotForgotten) {
+    VF_BENCH bench(2);
+    BrenqModelAnswer(bench.Device, 0x0243, BRENQ_MODEL_BROKEN, 2);
+    EXPECT_EQ(VekVfFreeTransmitResources(bench.Vf), VEK_INITIALIZATION_FAILED);
+    EXPECT_EQ(VekVfFreeTransmitResources(bench.Vf), VEK_INITIALIZATION_FAILED);
+    ASSERT_EQ(VekVfAllocateTransmitResources(bench.Vf, 2, 0), VEK_SUCCESS);
+    ASSERT_EQ(bench.Switch.Vsis.size(), 2u);
+    EXPECT_EQ(bench.Switch.Vsis[1].AddressFilters.size(), 1u);
+}
+
 TEST(BrenqVf, FramesForItsAddressReachItsQueue) {
     VF_BENCH bench(2);
     BRENQ_FRAME frame = BrenqTestFrame(80);

@@ -5,6 +5,7 @@
 
 #include "machine/brenq/external_phy.h"
 #include "machine/brenq/switch.h"
+#include "machine/brenq/traffic_model.h"
 
 namespace brenq_model {
 namespace {
@@ -13,6 +14,20 @@ constexpr uint32_t MAC_CONTROL_10G = 0x1E'2000;
 constexpr uint32_t LOOPBACK_10G = Bit(15);
 constexpr uint32_t MAC_CONTROL_40G = 0x1E'3050;
 constexpr uint32_t LOOPBACK_40G = Bit(0);
+
+constexpr uint32_t MAC_SETUP = 0x8'C260;
+constexpr uint32_t SETUP_LOOPED = Bit(30);
+constexpr BITS SETUP_RATE = {10, 8};
+constexpr uint32_t RATE_10G = 4;
+constexpr uint32_t RATE_40G = 5;
+
+// By port: the bits that turn its lanes round.
+constexpr struct {
+    uint32_t Offset;
+    uint32_t Looped;
+} kLanes[PORT_COUNT] = {{0x8'E040, 0x07}, {0x8'E044, 0x07}, {0xA'403C, 0x06}, {0xA'403C, 0x30}};
+
+constexpr uint16_t kFpgaBoards[] = {0x154B, 0x154C, 0xF0A2, 0xF0A3};
 
 constexpr uint32_t LINE_CONTROL_10G = 0x1E'24E0;
 constexpr uint32_t LINE_LOOPBACK_10G = Bit(1);
@@ -25,9 +40,21 @@ struct PORT {
     bool Reflecting = false;
 };
 
+bool IsSetUpToLoop(FUNCTION& function, uint32_t rate) {
+    const uint32_t setup = Cell(function, MAC_SETUP);
+    const auto& lanes = kLanes[function.Port];
+    return (setup & SETUP_LOOPED) && SETUP_RATE.Of(setup) == rate &&
+           (Cell(function, lanes.Offset) & lanes.Looped) == lanes.Looped;
+}
+
+// An FPGA board has the slower MAC only, and no lanes.
 bool IsMacLooped(FUNCTION& function) {
-    return (Cell(function, MAC_CONTROL_10G) & LOOPBACK_10G) ||
-           (Cell(function, MAC_CONTROL_40G) & LOOPBACK_40G);
+    if ((Cell(function, MAC_CONTROL_40G) & LOOPBACK_40G) && IsSetUpToLoop(function, RATE_40G)) {
+        return true;
+    }
+    return (Cell(function, MAC_CONTROL_10G) & LOOPBACK_10G) &&
+           (IsSetUpToLoop(function, RATE_10G) ||
+            std::ranges::count(kFpgaBoards, function.Device->Identity.DeviceId) != 0);
 }
 
 bool IsLineLooped(FUNCTION& function) {
@@ -87,3 +114,13 @@ void FrameArrives(FUNCTION& function, FRAME frame) {
 }
 
 }  // namespace brenq_model
+
+using namespace brenq_model;
+
+void BrenqModelLoopMac(MACHINE_DEVICE* device) {
+    const ENTRY entry(device);
+    FUNCTION& function = entry.Function;
+    Cell(function, MAC_CONTROL_10G) |= LOOPBACK_10G;
+    Cell(function, MAC_SETUP) = SETUP_LOOPED | SETUP_RATE.With(RATE_10G);
+    Cell(function, kLanes[function.Port].Offset) |= kLanes[function.Port].Looped;
+}

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "machine/brenq/admin_queue.h"
+#include "machine/brenq/external_phy.h"
 #include "machine/brenq/forwarding.h"
 
 namespace brenq_model {
@@ -99,9 +100,10 @@ uint64_t CommonTypes(const BRENQ_MODEL_LINK& link, const SPEED& speed) {
     return AllTypes(link.Supported) & AllTypes(link.Configured) & speed.Types;
 }
 
-// Null: the link is down.
-const SPEED* CurrentSpeed(const BRENQ_MODEL_LINK& link) {
-    if (!link.Plugged) return nullptr;
+// Null: the link is down. A PHY in loopback is its own other end.
+const SPEED* CurrentSpeed(FUNCTION& function) {
+    const BRENQ_MODEL_LINK& link = LinkOf(function);
+    if (!link.Plugged && !IsPhyLoopedBack(function)) return nullptr;
     for (const SPEED& speed : kSpeeds) {
         const bool allowed = link.Supported.Speeds & link.Configured.Speeds & speed.Flag;
         if (allowed && CommonTypes(link, speed) != 0) return &speed;
@@ -110,12 +112,13 @@ const SPEED* CurrentSpeed(const BRENQ_MODEL_LINK& link) {
 }
 
 uint32_t ReadLinkState(FUNCTION& function, uint32_t offset) {
-    const SPEED* speed = CurrentSpeed(LinkOf(function));
+    const SPEED* speed = CurrentSpeed(function);
     return speed ? LINK_STATE_UP | LINK_STATE_SPEED.With(speed->InRegister) : 0;
 }
 
-void Describe(const BRENQ_MODEL_LINK& link, uint8_t* descriptor) {
-    const SPEED* speed = CurrentSpeed(link);
+void Describe(FUNCTION& function, uint8_t* descriptor) {
+    const BRENQ_MODEL_LINK& link = LinkOf(function);
+    const SPEED* speed = CurrentSpeed(function);
     const uint8_t abilities = link.Configured.Abilities;
     Put(descriptor, LINK_EVENTS, link.EventsEnabled ? EVENTS_ON : 0);
     Put(descriptor, LINK_FLAGS, (link.Plugged ? LINK_HAS_MODULE : 0) | (speed ? LINK_UP : 0));
@@ -135,7 +138,7 @@ void AnnounceChange(FUNCTION& function) {
     const LINK& link = function.State.Of<LINK>();
     if (!link.State.EventsEnabled) return;
     BRENQ_MODEL_DESCRIPTOR event = NewEvent(GET_LINK);
-    Describe(link.State, event.Bytes);
+    Describe(function, event.Bytes);
     PostEvent(function, link.EventQueue, event);
 }
 
@@ -190,7 +193,7 @@ uint16_t GetLink(FUNCTION& function, COMMAND& command) {
         link.State.EventsEnabled = command.Get(LINK_EVENTS) & EVENTS_ON;
         link.EventQueue = command.Queue;
     }
-    Describe(link.State, command.Answer.Bytes);
+    Describe(function, command.Answer.Bytes);
     return BRENQ_MODEL_DONE;
 }
 

@@ -21,3 +21,6 @@ std::vector<uint8_t> BrenqModelQueueContext(MACHINE_DEVICE* device, uint32_t que
 
 enum class BRENQ_MODEL_SEGMENT { INVALID, PAGED, DIRECT };
 BRENQ_MODEL_SEGMENT BrenqModelSegment(MACHINE_DEVICE* device, uint32_t index);
+
+// Puts the port's 10 Gb/s MAC into loopback behind the host's back, without a firmware command.
+void BrenqModelLoopMac(MACHINE_DEVICE* device);

@@ -95,7 +95,7 @@ TEST(BrenqStart, WorksOrFailsCleanlyWhicheverAllocationFails) {
     for (uint32_t n = 1; failed; ++n) {
         SCOPED_TRACE(n);
         ASSERT_EQ(bench.Open(kWithVsiLoopback), VEK_SUCCESS);
-        BrenqModelSetRegister(bench.Device, 0x1E2000, 0x8000);
+        BrenqModelLoopMac(bench.Device);
         MachineFail(MACHINE_ALLOCATION, n);
         const VEK_STATUS status = VekStartAdapter(bench.Handle);
         failed = MachineFailed();
@@ -223,7 +223,7 @@ TEST(BrenqReset, FollowsAnAlternateConfigurationThatAsksForIt) {
     ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);
     EXPECT_NE(BrenqTraffic({kResetTrigger}).find("wB8190"), std::string::npos);
     StartBrenqTraffic(bench.Handle);
-    BrenqModelSetRegister(bench.Device, 0x1E2000, 0x8000);
+    BrenqModelLoopMac(bench.Device);
     EXPECT_TRUE(LoopsBack(bench));
 }
 

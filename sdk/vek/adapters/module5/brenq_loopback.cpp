@@ -75,23 +75,6 @@ VEK_STATUS LoopLanes(VEK_ADAPTER_HANDLE handle, bool looped) {
     return _VekBrenqSetGuardedField(handle, UPPER_LANES, field, looped ? MaxBits(field) : 0);
 }
 
-VEK_STATUS EnterMacLoopback(VEK_ADAPTER_HANDLE handle) {
-    const MAC_LOOPBACK mac = MacLoopbackOf(handle);
-    const uint32_t setup_register = _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP);
-    uint32_t& saved = _VekBrenqInterface(handle)->SavedMacSetup;
-    VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(handle, setup_register, &saved);
-    if (status != VEK_SUCCESS) return status;
-    status = _VekBrenqSetGuardedField(handle, mac.Register, mac.Field, 1);
-    if (status != VEK_SUCCESS) return status;
-
-    uint32_t setup = PutBits(saved, BRENQ_MAC_SETUP_NORMAL, 0);
-    setup = PutBits(setup, BRENQ_MAC_SETUP_LOOPED, 1);
-    setup = PutBits(setup, BRENQ_MAC_SETUP_RATE, mac.Rate);
-    setup = PutBits(setup, BRENQ_MAC_SETUP_OFF_IN_LOOPBACK, 0);
-    status = _VekBrenqWriteRegisterViaAdminQ(handle, setup_register, setup);
-    return status != VEK_SUCCESS ? status : LoopLanes(handle, true);
-}
-
 // Every step is tried: once the loopback bit is clear, nobody comes back for the rest.
 VEK_STATUS LeaveMacLoopback(VEK_ADAPTER_HANDLE handle) {
     const MAC_LOOPBACK mac = MacLoopbackOf(handle);
@@ -105,6 +88,30 @@ VEK_STATUS LeaveMacLoopback(VEK_ADAPTER_HANDLE handle) {
             return PutBits(setup, BRENQ_MAC_SETUP_LOOPED, 0);
         });
     return VekFirstFailure(VekFirstFailure(cleared, restored), LoopLanes(handle, false));
+}
+
+VEK_STATUS SetUpLoopedMac(VEK_ADAPTER_HANDLE handle, uint32_t setup, uint32_t rate) {
+    setup = PutBits(setup, BRENQ_MAC_SETUP_NORMAL, 0);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_LOOPED, 1);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_RATE, rate);
+    setup = PutBits(setup, BRENQ_MAC_SETUP_OFF_IN_LOOPBACK, 0);
+    const VEK_STATUS status = _VekBrenqWriteRegisterViaAdminQ(
+        handle, _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP), setup);
+    return status != VEK_SUCCESS ? status : LoopLanes(handle, true);
+}
+
+VEK_STATUS EnterMacLoopback(VEK_ADAPTER_HANDLE handle) {
+    const MAC_LOOPBACK mac = MacLoopbackOf(handle);
+    uint32_t& saved = _VekBrenqInterface(handle)->SavedMacSetup;
+    VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(
+        handle, _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP), &saved);
+    if (status != VEK_SUCCESS) return status;
+    status = _VekBrenqSetGuardedField(handle, mac.Register, mac.Field, 1);
+    if (status != VEK_SUCCESS) return status;
+    status = SetUpLoopedMac(handle, saved, mac.Rate);
+    // The bit alone would pass for the whole loopback at the next request.
+    if (status != VEK_SUCCESS) (void)LeaveMacLoopback(handle);
+    return status;
 }
 
 // ---- The switch
@@ -271,7 +278,8 @@ VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
                       result);
     }
     const VEK_STATUS status = FindMode(handle, mode);
-    return result != BRENQ_SUCCESS ? VEK_ADMINQ_COMMAND_FAILED : status;
+    if (status != VEK_SUCCESS) return status;
+    return result == BRENQ_SUCCESS ? VEK_SUCCESS : VEK_ADMINQ_COMMAND_FAILED;
 }
 
 bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "machine/brenq/phy_model.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_hw_fixture.h"
 #include "module5/brenq_traffic_fixture.h"
@@ -114,10 +115,9 @@ TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
             failed = MachineFailed();
             MachineFail(MACHINE_COMMAND, 0);
             EXPECT_TRUE(entered || failed);
-            if (entered) {
-                EXPECT_EQ(ModeOf(bench.Handle), mode);
-                EXPECT_EQ(BrenqModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
-            }
+            EXPECT_TRUE(entered || _VekBrenqSetLoopbackMode(bench.Handle, mode));
+            EXPECT_EQ(ModeOf(bench.Handle), mode);
+            EXPECT_EQ(BrenqModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
             bench.Close();
             EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
         }
@@ -143,16 +143,38 @@ TEST(BrenqLoopback, TheFirmwaresWordHolds) {
     }
 }
 
-TEST(BrenqLoopback, ADwqlLoopbackWithoutLinkIsUndone) {
+TEST(BrenqLoopback, ADwqlLoopbackThatDoesNotComeUpIsUndone) {
+    const struct {
+        const char* what;
+        uint32_t mode, device, reg, seconds;  // device 0: a register of the controller
+    } cases[] = {
+        {"no link", 2, 0, 0x1E2420, 4},
+        {"another PHY", 2, 4, 0xE812, 4},
+        {"another PHY, external", 4, 4, 0xE812, 9},
+        {"no negotiation", 4, 7, 1, 9},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
+        if (c.device == 0) {
+            BrenqModelForceBits(bench.Device, c.reg, UINT32_MAX, 0);
+        } else {
+            BrenqModelForcePhyBits(bench.Device, c.device, c.reg, 0x0030, 0);
+        }
+        const uint64_t waited =
+            MillisecondsOf([&] { EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, c.mode)); });
+        EXPECT_EQ(waited / 1000, c.seconds);
+        EXPECT_EQ(BrenqModelPhyRegister(bench.Device, 4, 0xC444), 0);
+        EXPECT_EQ(BrenqModelPhyRegister(bench.Device, 1, 0xE400), 0);
+        EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0);
+    }
+}
+
+TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
     BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
-    BrenqModelForceBits(bench.Device, 0x1E2420, UINT32_MAX, 0);
-    const uint64_t waited =
-        MillisecondsOf([&] { EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 2)); });
-    EXPECT_EQ(waited / 1000, 4u);
-    uint16_t control = 1;
-    ASSERT_EQ(VekReadPhyRegister16Ex(bench.Handle, 4, 0xC444, &control), VEK_SUCCESS);
-    EXPECT_EQ(control, 0);
-    EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0);
+    BrenqModelPlugCable(bench.Device, false);
+    EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 2));
+    EXPECT_EQ(BrenqModelRegister(bench.Device, kMacSetup), 0x8000'0404u);
 }
 
 TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBack) {

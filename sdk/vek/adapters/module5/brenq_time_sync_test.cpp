@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "module5/brenq_loopback.h"
 #include "module5/brenq_traffic_fixture.h"
 
 namespace {
@@ -28,7 +29,7 @@ TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     VEK_ADAPTER_HANDLE handle = bench.Handle;
     ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
     StartBrenqTraffic(handle);
-    BrenqModelSetRegister(bench.Device, 0x1E3050, 1);
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_MAC));
     BRENQ_FRAME sync = BrenqTestFrame(64);
     uint64_t stamp = 1;
     ASSERT_EQ(SendBrenqFrame(handle, sync), VEK_SUCCESS);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "machine/brenq/traffic_model.h"
 #include "machine/wire.h"
 #include "vek/device.h"
 #include "vek/operations.h"
@@ -11,8 +12,6 @@
 namespace {
 
 constexpr uint32_t kAllAddresses = 7;
-constexpr uint32_t kMacControl = 0x1E2000;
-constexpr uint32_t kMacLoopback = 0x8000;
 constexpr uint32_t kRoom = 0x4000;
 
 void Require(VEK_STATUS status, const char* what) {
@@ -32,7 +31,7 @@ BRENQ_LOOPBACK_BENCH::BRENQ_LOOPBACK_BENCH(const std::string& settings, const st
                                            VEK_INIT_FLAGS flags)
     : BRENQ_OPEN_BENCH(settings, flags, more) {
     StartBrenqTraffic(Handle);
-    BrenqModelSetRegister(Device, kMacControl, kMacLoopback);
+    BrenqModelLoopMac(Device);
 }
 
 BRENQ_PAIR_BENCH::BRENQ_PAIR_BENCH(const std::string& more)

@@ -136,7 +136,8 @@ VEK_STATUS MeasureAndRemap(VEK_ADAPTER_HANDLE handle, const char* caller) {
     if (status != VEK_SUCCESS) return status;
     VekDebugPrint(VEK_TRACE_FLASH, "Flash size updated to: 0x%X (debug mode ON).\n",
                   flash.FlashDeviceSize);
-    _VekBrenqInterface(handle)->FlashSizeDiscovered = true;
+    // A size of 0 that stayed would let an erase of no sector pass for one of the whole part.
+    _VekBrenqInterface(handle)->FlashSizeDiscovered = flash.FlashDeviceSize != 0;
 
     _VekBrenqUnmapFlash(handle);
     flash.FlashSize = flash.FlashDeviceSize;

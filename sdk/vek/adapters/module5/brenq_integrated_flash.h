@@ -10,7 +10,7 @@ constexpr uint32_t WQK_FLASH_SECTOR_SIZE = 4096;
 constexpr uint32_t WQK_FLASH_MAX_TRANSFER = 64;
 
 // The size of the mapped window. With direct register access the first call measures the part and
-// maps the window anew.
+// maps the window anew; a part that does not answer is a failure, and is measured again next time.
 VEK_STATUS _VekWqkGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
 // Searches for the first sector that cannot be read; finds 8 MB at most. Always succeeds.

@@ -28,13 +28,18 @@ TEST(WqkFlashSize, IsMeasuredOnceWithDirectAccessAlsoBehindARead) {
     EXPECT_EQ(BrenqTraffic({0xB70F4}), "");
 }
 
-TEST(WqkFlashSize, Of0LeavesNoWindow) {
+TEST(WqkFlashSize, Of0LeavesNoWindowAndIsMeasuredAgain) {
     BRENQ_OPEN_BENCH bench(kDirect);
     BrenqModelForceBits(bench.Device, 0xB7024, 1u << 31, 1u << 31);
     uint32_t size = 1;
     EXPECT_NE(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0u);
     EXPECT_EQ(bench.Handle->Flash.FlashWindow, nullptr);
+    EXPECT_NE(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
+
+    BrenqModelForceBits(bench.Device, 0xB7024, 0, 0);
+    EXPECT_EQ(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 0x20'0000u);
 }
 
 TEST(WqkFlashSize, EndsAt8Megabytes) {
@@ -59,6 +64,8 @@ TEST(WqkFlash, ASectorIsReplacedAndItsNeighboursStay) {
     EXPECT_TRUE(std::ranges::equal(piece, std::span(data).subspan(64, 64)));
     EXPECT_EQ(_VekWqkReadFlash16(bench.Handle, 0xFE004, &word), VEK_SUCCESS);
     EXPECT_EQ(word, 0x0605);
+    EXPECT_EQ(_VekWqkReadFlash8(bench.Handle, 0xFE008, piece), VEK_SUCCESS);
+    EXPECT_EQ(piece[0], 9);
 
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(std::ranges::count(BrenqModelFlash(bench.Device), 0xFF), 0x10'0000);

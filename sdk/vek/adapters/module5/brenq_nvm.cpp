@@ -54,16 +54,9 @@ void wait_for_other_owner(brenq_hw* hw, brenq_access access, lock_attempt* attem
 
 // ---- The control register
 
-// All ones is a read that failed, although it has the done bit.
 brenq_status wait_for_done(brenq_hw* hw, uint32_t* control) {
     VekTraceEntry(VEK_TRACE_ENTRY, "brenq_poll_sr_srctl_done_bit");
-    for (uint32_t poll = 0; poll < kDonePolls; ++poll) {
-        *control = brenq_read_register(hw, GLNVM_SRCTL);
-        if (*control != BRENQ_REGISTER_UNREADABLE && GetBits(*control, GLNVM_SRCTL_DONE) != 0) {
-            return BRENQ_SUCCESS;
-        }
-        VekDelayMicroseconds(kDonePauseUs);
-    }
+    if (brenq_await_shadow_ram(hw, kDonePolls, kDonePauseUs, control)) return BRENQ_SUCCESS;
     brenq_trace("Done bit in GLNVM_SRCTL not set");
     return BRENQ_POLL_TIMEOUT;
 }
@@ -160,28 +153,55 @@ bool update_succeeds(brenq_hw* hw, const nvm_update& update, const char* caller)
 
 // ---- The part number
 
-brenq_status find_pba_text(brenq_hw* hw, const char* caller, uint16_t* first, uint16_t* count) {
+using word_reader = brenq_status (*)(brenq_hw* hw, uint16_t word, uint16_t* value);
+
+constexpr char kPbaReader[] = "brenq_read_pba_string";
+
+brenq_status find_pba_text(brenq_hw* hw, word_reader read_word, uint16_t* first, uint16_t* count) {
     uint16_t flag = 0;
-    brenq_status status = brenq_read_nvm_word(hw, BRENQ_NVM_WORD_PBA_FLAG, &flag);
+    brenq_status status = read_word(hw, BRENQ_NVM_WORD_PBA_FLAG, &flag);
     if (status != BRENQ_SUCCESS || flag != kPbaBlockPresent) {
-        brenq_trace("%s: Failed to read PBA flags or flag is invalid.\n", caller);
+        brenq_trace("%s: Failed to read PBA flags or flag is invalid.\n", kPbaReader);
         return status != BRENQ_SUCCESS ? status : BRENQ_FAILED;
     }
     uint16_t block = 0;
-    status = brenq_read_nvm_word(hw, BRENQ_NVM_WORD_PBA_POINTER, &block);
+    status = read_word(hw, BRENQ_NVM_WORD_PBA_POINTER, &block);
     if (status != BRENQ_SUCCESS) {
-        brenq_trace("%s: Failed to read PBA Block pointer.\n", caller);
+        brenq_trace("%s: Failed to read PBA Block pointer.\n", kPbaReader);
         return status;
     }
     uint16_t length = 0;  // it counts its own word
-    status = brenq_read_nvm_word(hw, block, &length);
+    status = read_word(hw, block, &length);
     if (status != BRENQ_SUCCESS || length == 0 || length == kErasedWord) {
-        brenq_trace("%s: Failed to read PBA Block size.\n", caller);
+        brenq_trace("%s: Failed to read PBA Block size.\n", kPbaReader);
         return status != BRENQ_SUCCESS ? status : BRENQ_FAILED;
     }
     *first = block + 1;
     *count = length - 1;
     return BRENQ_SUCCESS;
+}
+
+brenq_status read_pba_text(brenq_hw* hw, word_reader read_word, char* text, uint32_t size) {
+    uint16_t first = 0;
+    uint16_t count = 0;
+    brenq_status status = find_pba_text(hw, read_word, &first, &count);
+    if (status != BRENQ_SUCCESS) return status;
+    if (text == nullptr || size < 2u * count + 1) {
+        brenq_trace("%s: Buffer to small for PBA data.\n", kPbaReader);
+        return BRENQ_BAD_PARAMETER;
+    }
+    for (uint16_t i = 0; i < count; ++i) {
+        uint16_t pair = 0;
+        status = read_word(hw, first + i, &pair);
+        if (status != BRENQ_SUCCESS) {
+            brenq_trace("%s: Failed to read PBA Block word %d.\n", kPbaReader, i);
+            break;
+        }
+        *text++ = static_cast<char>(pair >> 8);
+        *text++ = static_cast<char>(pair);
+    }
+    *text = '\0';
+    return status;
 }
 
 }  // namespace
@@ -263,6 +283,18 @@ brenq_status brenq_read_nvm_buffer_held(brenq_hw* hw, uint16_t word, uint16_t* c
                                         uint16_t* values) {
     return reads_by_command(hw) ? brenq_read_nvm_buffer_aq(hw, word, count, values)
                                 : brenq_read_nvm_buffer_srctl(hw, word, count, values);
+}
+
+// All ones is a read that failed, although it has the done bit.
+bool brenq_await_shadow_ram(brenq_hw* hw, uint32_t polls, uint32_t pause_us, uint32_t* control) {
+    for (uint32_t poll = 0; poll < polls; ++poll) {
+        *control = brenq_read_register(hw, GLNVM_SRCTL);
+        if (*control != BRENQ_REGISTER_UNREADABLE && GetBits(*control, GLNVM_SRCTL_DONE) != 0) {
+            return true;
+        }
+        VekDelayMicroseconds(pause_us);
+    }
+    return false;
 }
 
 brenq_status brenq_poll_sr_srctl_done_bit(brenq_hw* hw) {
@@ -416,24 +448,9 @@ VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_STRUCTURE* adapter, u
 }
 
 brenq_status brenq_read_pba_string(brenq_hw* hw, char* text, uint32_t size) {
-    uint16_t first = 0;
-    uint16_t count = 0;
-    brenq_status status = find_pba_text(hw, __func__, &first, &count);
-    if (status != BRENQ_SUCCESS) return status;
-    if (text == nullptr || size < 2u * count + 1) {
-        brenq_trace("%s: Buffer to small for PBA data.\n", __func__);
-        return BRENQ_BAD_PARAMETER;
-    }
-    for (uint16_t i = 0; i < count; ++i) {
-        uint16_t pair = 0;
-        status = brenq_read_nvm_word(hw, first + i, &pair);
-        if (status != BRENQ_SUCCESS) {
-            brenq_trace("%s: Failed to read PBA Block word %d.\n", __func__, i);
-            break;
-        }
-        *text++ = static_cast<char>(pair >> 8);
-        *text++ = static_cast<char>(pair);
-    }
-    *text = '\0';
-    return status;
+    return read_pba_text(hw, brenq_read_nvm_word, text, size);
+}
+
+brenq_status brenq_read_pba_string_held(brenq_hw* hw, char* text, uint32_t size) {
+    return read_pba_text(hw, brenq_read_nvm_word_held, text, size);
 }

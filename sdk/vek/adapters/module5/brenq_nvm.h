@@ -51,6 +51,9 @@ brenq_status brenq_read_nvm_word_held(brenq_hw* hw, uint16_t word, uint16_t* val
 brenq_status brenq_read_nvm_buffer_held(brenq_hw* hw, uint16_t word, uint16_t* count,
                                         uint16_t* values);
 
+// Whether the control register shows "done" within so many reads; *control is the last of them.
+bool brenq_await_shadow_ram(brenq_hw* hw, uint32_t polls, uint32_t pause_us, uint32_t* control);
+
 // The two routes by themselves.
 brenq_status brenq_poll_sr_srctl_done_bit(brenq_hw* hw);
 brenq_status brenq_read_nvm_word_srctl(brenq_hw* hw, uint16_t word, uint16_t* value);
@@ -85,3 +88,5 @@ VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_STRUCTURE* adapter, u
 
 // The board's part number as a terminated text; `size` counts the terminator.
 brenq_status brenq_read_pba_string(brenq_hw* hw, char* text, uint32_t size);
+// For a caller who holds the lock, and keeps it.
+brenq_status brenq_read_pba_string_held(brenq_hw* hw, char* text, uint32_t size);

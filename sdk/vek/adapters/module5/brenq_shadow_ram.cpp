@@ -23,7 +23,8 @@ constexpr uint32_t kModuleIdOfDiscreteOnly = 3;
 constexpr uint8_t kModuleIds[] = {4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 22, 23, 39, 40,
                                   47, 48, 49, 55, 56, 58, 59, 60, 64, 66, 68, 70, 72, 73, 77, 78};
 
-constexpr REGISTER_STEP kWaitForShadowRam = WaitFor(GLNVM_SRCTL, GLNVM_SRCTL_DONE, 1, 5000, 10);
+constexpr uint32_t kDonePolls = 500;
+constexpr uint32_t kDonePauseUs = 10;
 
 void TraceEntry(const char* function = __builtin_FUNCTION()) {
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_EEPROM, "Entering %s.\n", function);
@@ -55,20 +56,16 @@ VEK_STATUS WaitUntilWritten(VEK_ADAPTER_HANDLE handle, uint32_t word) {
                                                word * sizeof(uint16_t), sizeof(uint16_t));
 }
 
-VEK_STATUS WriteWordByRegister(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
-    brenq_hw* hw = _VekBrenqHw(handle);
-    const VEK_STATUS status = VekPlayRegisterStep(handle, kWaitForShadowRam);
-    if (status != VEK_SUCCESS) return status;
-    uint32_t control = brenq_read_register(hw, GLNVM_SRCTL);
+bool WriteWordByRegister(brenq_hw* hw, uint32_t word, uint16_t value) {
+    uint32_t control = 0;
+    if (!brenq_await_shadow_ram(hw, kDonePolls, kDonePauseUs, &control)) return false;
     control = PutBits(control, GLNVM_SRCTL_WORD, word);
     control = PutBits(control, GLNVM_SRCTL_WRITE, 1);
     control = PutBits(control, GLNVM_SRCTL_START, 1);
-    const REGISTER_STEP steps[] = {
-        Write(BRENQ_SHADOW_RAM_DATA, value),
-        Write(GLNVM_SRCTL, control),
-        kWaitForShadowRam,
-    };
-    return VekPlayRegisterSteps(handle, steps);
+    const REGISTER_STEP steps[] = {Write(BRENQ_SHADOW_RAM_DATA, value),
+                                   Write(GLNVM_SRCTL, control)};
+    return VekPlayRegisterSteps(hw->adapter, steps) == VEK_SUCCESS &&
+           brenq_await_shadow_ram(hw, kDonePolls, kDonePauseUs, &control);
 }
 
 VEK_STATUS WriteWordByCommand(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
@@ -179,7 +176,7 @@ VEK_STATUS _VekBrenqWriteShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, u
     }
     if (_VekBrenqHw(handle)->nvm.blank) {
         VekDebugPrint(VEK_TRACE_EEPROM, "%s: working in the blank NVM programming mode\n", name);
-        if (WriteWordByRegister(handle, word, value) == VEK_SUCCESS) return VEK_SUCCESS;
+        if (WriteWordByRegister(_VekBrenqHw(handle), word, value)) return VEK_SUCCESS;
         VekDebugPrint(VEK_TRACE_EEPROM, "%s: Failed to write the Shadow RAM word (timeout) 0x%x\n",
                       name, word);
         return VEK_EEPROM_WRITE_FAILED;
@@ -260,8 +257,9 @@ VEK_STATUS _VekBrenqGetNvmVersionString(VEK_ADAPTER_HANDLE handle, char* text) {
 
 VEK_STATUS _VekBrenqReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length) {
     if (length == nullptr) return VEK_INVALID_PARAMETER;
+    const auto read = OwnsFlash(handle) ? brenq_read_pba_string_held : brenq_read_pba_string;
     const brenq_status result =
-        RunRead(handle, [&](brenq_hw* hw) { return brenq_read_pba_string(hw, text, *length); });
+        RunRead(handle, [&](brenq_hw* hw) { return read(hw, text, *length); });
     if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
     if (result == BRENQ_BAD_PARAMETER) ReportRoomForPba(handle, length);
     VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: Failed to read Part Number string.\n");

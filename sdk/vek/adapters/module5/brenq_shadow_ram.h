@@ -33,8 +33,7 @@ VEK_STATUS _VekBrenqWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 VEK_STATUS _VekBrenqGetNvmVersionString(VEK_ADAPTER_HANDLE handle, char* text);
 
 // The part number of the board. *length is the room of `text`; when that is too small, it
-// becomes the room needed. Not to be called under flash ownership: on the second generation the
-// read takes the firmware's lock by itself and lets go of it.
+// becomes the room needed.
 VEK_STATUS _VekBrenqReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
 uint8_t _VekBrenqIsFlashModuleIdValid(VEK_ADAPTER_HANDLE handle, uint32_t module);

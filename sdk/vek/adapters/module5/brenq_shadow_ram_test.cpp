@@ -68,6 +68,9 @@ TEST(BrenqShadowRam, ReadsKeepTheCallersWriteLock) {
         EXPECT_EQ(VekReadEeprom16(bench.Handle, 0x2B, &value), VEK_SUCCESS);
         EXPECT_EQ(VekCalculateEepromChecksum(bench.Handle, &value), VEK_SUCCESS);
         EXPECT_EQ(value, BrenqModelChecksum(bench.Device));
+        char part_number[64];
+        uint32_t room = sizeof part_number;
+        EXPECT_EQ(VekReadPbaString(bench.Handle, part_number, &room), VEK_SUCCESS);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 2u);
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
     }
@@ -133,6 +136,12 @@ TEST(BrenqShadowRam, InBlankModeAWriteChangesItsOwnWordOnly) {
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x5678), VEK_EEPROM_WRITE_FAILED);
     EXPECT_EQ(BrenqModelWord(bench.Device, kFreeWord), 0x1234);
     EXPECT_EQ(BrenqTraffic({0x80240}), "");
+}
+
+TEST(BrenqShadowRam, InBlankModeAFailedReadIsNotTakenForDone) {
+    BRENQ_OPEN_BENCH bench("blank=1");
+    BrenqModelForceBits(bench.Device, 0xB6110, ~0u, ~0u);
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x1234), VEK_EEPROM_WRITE_FAILED);
 }
 
 TEST(BrenqShadowRam, ThePartNumberTellsTheRoomItNeeds) {

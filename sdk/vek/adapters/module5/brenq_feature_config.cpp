@@ -5,27 +5,20 @@
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_flash.h"
 #include "module5/brenq_nvm.h"
+#include "module5/brenq_nvm_map.h"
 #include "vek/pci_ids.h"
 
 namespace {
 
-constexpr uint32_t kFeatureBlockPointer = 0x49;
-constexpr uint32_t kMetadataPointer = 0x4D;
-constexpr uint32_t kImmediateFieldsPointer = 0x4E;
-
-constexpr BIT_FIELD POINTER_COUNTS_SECTORS = Bits(15, 15);
-constexpr BIT_FIELD POINTER_PLACE = Bits(14, 0);  // all ones: there is no such block
+constexpr uint16_t kFeatureBlockPointer = 0x49;
+constexpr uint16_t kMetadataPointer = 0x4D;
 
 // A block is its length in words, then for each record an ID and a value.
 constexpr uint32_t kRecordWords = 2;
 
-bool IsAbsent(uint16_t pointer) {
-    return GetBits(pointer, POINTER_PLACE) == MaxBits(POINTER_PLACE);
-}
-
 uint32_t BlockWord(uint16_t pointer) {
-    const uint32_t place = GetBits(pointer, POINTER_PLACE);
-    return GetBits(pointer, POINTER_COUNTS_SECTORS) != 0 ? place * BRENQ_NVM_SECTOR_WORDS : place;
+    if ((pointer & BRENQ_NVM_POINTER_COUNTS_SECTORS) == 0) return pointer;
+    return (pointer & ~BRENQ_NVM_POINTER_COUNTS_SECTORS) * BRENQ_NVM_SECTOR_WORDS;
 }
 
 uint32_t RecordWord(uint32_t block, uint32_t record) { return block + 1 + record * kRecordWords; }
@@ -44,7 +37,7 @@ VEK_STATUS FindBlockOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t* block, uint16_
     uint16_t pointer = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, kFeatureBlockPointer, &pointer);
     if (status != VEK_SUCCESS) return status;
-    if (IsAbsent(pointer)) return VEK_NOT_ENABLED;
+    if (_VekBrenqPointsNowhere(pointer)) return VEK_NOT_ENABLED;
     *block = BlockWord(pointer);
     return VekReadEeprom16(handle, *block, length);
 }
@@ -63,7 +56,7 @@ VEK_STATUS ReadItemsOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t block, uint16_t
 
 VEK_STATUS FindBlockOfImage(const uint16_t* image, uint32_t word_count, uint32_t* block) {
     if (word_count <= kFeatureBlockPointer) return VEK_FLASH_IMAGE_BAD;
-    if (IsAbsent(image[kFeatureBlockPointer])) return VEK_NOT_ENABLED;
+    if (_VekBrenqPointsNowhere(image[kFeatureBlockPointer])) return VEK_NOT_ENABLED;
     *block = BlockWord(image[kFeatureBlockPointer]);
     return *block < word_count ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD;
 }
@@ -101,9 +94,11 @@ VEK_STATUS WithNvmLock(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work) {
 uint8_t _VekBrenqIsNvmFeatureConfigSupported(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) return 1;
     if (handle->MacType != VEK_MAC_BRENQ_DISCRETE) return 0;
-    for (const uint32_t word : {kFeatureBlockPointer, kMetadataPointer, kImmediateFieldsPointer}) {
+    for (const uint32_t word :
+         {kFeatureBlockPointer, kMetadataPointer, BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER}) {
         uint16_t pointer = 0;
-        if (VekReadEeprom16(handle, word, &pointer) != VEK_SUCCESS || IsAbsent(pointer)) return 0;
+        if (VekReadEeprom16(handle, word, &pointer) != VEK_SUCCESS) return 0;
+        if (_VekBrenqPointsNowhere(pointer)) return 0;
     }
     const uint16_t id = handle->Ids.DeviceId;
     return id == VEK_DEVICE_R862_Q1 || id == VEK_DEVICE_R862_Q2 || id == VEK_DEVICE_R862_Q3;

@@ -5,8 +5,12 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "module5/brenq_blank_flash.h"
 #include "module5/brenq_fixture.h"
+#include "module5/brenq_flash_programming.h"
+#include "module5/brenq_image_update.h"
 #include "module5/brenq_log_fixture.h"
+#include "module5/brenq_traffic_fixture.h"
 
 namespace {
 
@@ -232,15 +236,45 @@ TEST(BrenqOpening, ClosesAnOpenAlternateRamOnTheTwoDevicesThatHaveOne) {
     }
 }
 
+void NeedsResetForAltRam(MACHINE_DEVICE* device) {
+    BrenqModelSwitches(device).AlternateConfigurationOpen = true;
+    BrenqModelSwitches(device).AlternateConfigurationNeedsReset = true;
+}
+
+TEST(BrenqOpening, CarriesFramesAfterTheResetThatClosesTheAlternateRam) {
+    BRENQ_BENCH bench("device=0x1587");
+    NeedsResetForAltRam(bench.Device);
+    MachineClearLog();
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+    EXPECT_NE(BrenqTraffic({0xB8190}).find("wB8190"), std::string::npos);
+
+    StartBrenqTraffic(bench.Handle);
+    BrenqModelSetRegister(bench.Device, 0x1E2000, 0x8000);
+    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+}
+
+TEST(BrenqOpening, LeavesNothingBehindWhenItFailsAfterThatReset) {
+    BRENQ_BENCH bench("device=0x1587");
+    NeedsResetForAltRam(bench.Device);
+    NoSwitch(bench.Device);
+    EXPECT_EQ(bench.Open(kTrafficFlags), VEK_ADAPTER_INITIALIZATION_FAILED);
+    EXPECT_EQ(bench.Leftovers(), "");
+}
+
 TEST(BrenqOpening, PreparesTraffic) {
     BRENQ_BENCH bench("device=0x37CC queues=12");
     BrenqModelSetRegister(bench.Device, 0xBE480, 0x3001);
+    BrenqModelForceBits(bench.Device, 0xBE494, 0x3FFF, 0x2000 | 0x7F << 2 | 3);
+    BrenqModelForceBits(bench.Device, 0x1C0480, 3, 1);
     BrenqModelForceBits(bench.Device, 0x1E2140, 0xFFFF0000, 9000u << 16);
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->TxQueueCount, 12u);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->RxQueueCount, 12u);
     EXPECT_EQ(VekGetAdapterCapabilities(bench.Handle), 0x09E120DDu);
     EXPECT_EQ(bench.Handle->MaxFrameSize, 9000u);
+    EXPECT_EQ(_VekBrenqInterface(bench.Handle)->QueueMapBase, 0x7Fu - 1);
     EXPECT_EQ(bench.Handle->TimeSync.ClockPeriod.Mantissa, 1600u);
     EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1C0AC0) & 0xE0000, 0xC0000u);
     EXPECT_EQ(BrenqModelRegister(bench.Device, 0xBE480), 0x1001u);
@@ -273,12 +307,13 @@ TEST(BrenqFunctionTable, FollowsTheModeAndTheDevice) {
         bool byte_writes;
         bool modules;
         uint32_t external_phy;
+        decltype(VEK_ADAPTER_FUNCTION_TABLE::WriteSharedFlashImageEx) shared_writer;
     } const cases[] = {
-        {"", false, false, true, 0},
-        {"device=0x1589 direct=1", true, true, true, 2},
-        {"device=0x158A blank=1", true, true, false, 1},
-        {"device=0x37D3 direct=1", true, false, true, 1},
-        {"device=0x37D1 blank=1", true, false, false, 2},
+        {"", false, false, true, 0, _VekBrenqWriteSharedFlashImageEx},
+        {"device=0x1589 direct=1", true, true, true, 2, _VekBrenqWriteSharedFlashImageEx},
+        {"device=0x158A blank=1", true, true, false, 1, _VekBrenqWriteFlashImageEx},
+        {"device=0x37D3 direct=1", true, false, true, 1, _VekBrenqWriteSharedFlashImageEx},
+        {"device=0x37D1 blank=1", true, false, false, 2, nullptr},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.settings);
@@ -287,6 +322,9 @@ TEST(BrenqFunctionTable, FollowsTheModeAndTheDevice) {
         EXPECT_EQ(table.EraseFlashImage != nullptr, c.erase);
         EXPECT_EQ(table.WriteFlash8 != nullptr, c.byte_writes);
         EXPECT_EQ(table.VerifyNvmModule != nullptr, c.modules);
+        EXPECT_EQ(table.UpdateFlashModule != nullptr, c.modules);
+        EXPECT_EQ(table.UpdateEepromChecksum != _VekBrenqBlankFlashUpdateChecksum, c.modules);
+        EXPECT_EQ(table.WriteSharedFlashImageEx, c.shared_writer);
         EXPECT_EQ(VekGetExternalPhyKind(bench.Handle), c.external_phy);
     }
 }

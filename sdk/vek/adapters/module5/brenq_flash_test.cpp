@@ -98,6 +98,10 @@ TEST(BrenqFlash, ReadsTheSameOnEveryPathAndKeepsTheCallersLock) {
         EXPECT_EQ(dword, 0x4433'2211u);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), c.lock);
         EXPECT_EQ(VekGetFlashSize(bench.Handle, &dword), c.mapped ? VEK_SUCCESS : VEK_NO_FLASH);
+        void* window = nullptr;
+        EXPECT_EQ(_VekBrenqGetFlashAddresses(bench.Handle, &window, nullptr),
+                  c.mapped ? VEK_SUCCESS : VEK_NO_FLASH);
+        EXPECT_EQ(window != nullptr, c.mapped);
         EXPECT_EQ(VekGetFlashId(bench.Handle, &word),
                   c.mapped ? VEK_SUCCESS : VEK_FLASH_NOT_MAPPED);
     }
@@ -169,6 +173,13 @@ TEST(BrenqFlash, IsErasedWholeOrSaysThatItWasNot) {
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_WRITE_FAILED);
     EXPECT_NEAR((MachineTime() - start) / 1e6, 400, 1);
+
+    // Busy beforehand: no erase is started.
+    BrenqModelFlash(bench.Device)[kPlace] = 0x11;
+    BrenqModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
+    EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekWriteFlash8(bench.Handle, kPlace, 0), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(BrenqModelFlash(bench.Device)[kPlace], 0x11);
 }
 
 TEST(BrenqFlash, AFailedReadOfTheControlRegisterStartsNoErase) {

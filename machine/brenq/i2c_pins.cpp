@@ -110,9 +110,10 @@ void OnClockFall(SLAVE& slave) {
     slave.PullsData = acknowledge_is_next && slave.NextPhase != PHASE::IDLE;
 }
 
-// The data line has changed under a high clock: falling is a start, rising a stop.
+// The data line has changed under a high clock: falling is a start, rising a stop. Only software
+// that has taken the pins can start a transfer.
 void OnCondition(FUNCTION& function, SLAVE& slave) {
-    const bool start = !slave.Data;
+    const bool start = !slave.Data && AreI2cPinsDrivenBySoftware(function, 0);
     slave.Device.InTransfer = start;
     slave.Phase = start ? PHASE::ADDRESS : PHASE::IDLE;
     slave.Clocks = 0;

@@ -183,9 +183,10 @@ VEK_STATUS _VekBrenqWriteI2CByte(VEK_ADAPTER_HANDLE handle, uint8_t reg, uint8_t
     _VekBrenqTracePhyEntry();
     const uint8_t bus = ModuleBus(handle);
     return OnBus(handle, bus, [&] {
-        if (reg != kLastRegister)
-            return WriteWithNextByte(handle, {bus, device_address, reg}, value);
-        return _VekBrenqWriteI2CByteByMdioPort(handle, reg, device_address, bus, value);
+        if (reg == kLastRegister) {  // it has no next byte
+            return _VekBrenqWriteI2CByteByMdioPort(handle, reg, device_address, bus, value);
+        }
+        return WriteWithNextByte(handle, {bus, device_address, reg}, value);
     });
 }
 

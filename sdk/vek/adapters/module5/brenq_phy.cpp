@@ -229,7 +229,7 @@ VEK_STATUS _VekBrenqGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
 
 VEK_STATUS _VekBrenqSetPhyDebugMode(VEK_ADAPTER_HANDLE handle, uint8_t enable,
                                     uint8_t stop_link_management) {
-    VekDebugPrint(BRENQ_TRACE_PHY, "%s PHY Debug mode.\n", enable ? "Enabling" : "Disabling");
+    VekDebugPrint(BRENQ_TRACE_PHY, "%s PHY Debug mode.\n", enable == 1 ? "Enabling" : "Disabling");
     uint8_t flags = enable == 1 ? kDebugMode : 0;
     if (stop_link_management == 1) flags = kDebugModeWithoutLinkManagement;
     return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
@@ -243,7 +243,7 @@ VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_
         "ERROR: Failed to get NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
     status = _VekBrenqSetPhyDebugMode(handle, 1, stop_link_management);
-    if (status != VEK_SUCCESS) (void)VekReleaseFlashOwnership(handle);
+    if (status != VEK_SUCCESS && !handle->PhyFlash.Owned) (void)VekReleaseFlashOwnership(handle);
     return _VekBrenqTracePhyFailure(status, "ERROR: Failed to turn off FW link management.\n");
 }
 

@@ -67,5 +67,5 @@ VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
 
 // The same acquisition, with the choice to leave link management running. After a failure nothing
-// is held.
+// is held but a PHY flash ownership that the caller had before.
 VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_link_management);

@@ -205,26 +205,35 @@ uint64_t NextCounter(READER* reader, uint8_t device, uint16_t first) {
     return count;
 }
 
-void ReadTransmitCounters(READER* reader, uint16_t block, VEK_EXTERNAL_PHY_STATISTICS* counts) {
-    counts->TransmitCounterA = NextCounter(reader, kHostPcsDevice, block + kCounterA);
-    counts->TransmitCounterB = NextCounter(reader, kHostPcsDevice, block + kCounterB);
-    counts->TransmitF60A = NextOwn(reader, 0xF60A) * kCountUnit;
-    counts->TransmitF603 = NextOwn(reader, 0xF603) * kCountUnit;
-    counts->TransmitF604 = NextOwn(reader, 0xF604) * kCountUnit;
-    counts->TransmitF607 = NextOwn(reader, 0xF607) * kCountUnit;
-    counts->TransmitF646 = NextOwn(reader, 0xF646);
-    counts->TransmitF644AndF645 = NextOwn(reader, 0xF644);
-    counts->TransmitF644AndF645 += NextOwn(reader, 0xF645);
+uint32_t NextPair(READER* reader, uint16_t first) {
+    const uint32_t value = NextOwn(reader, first);
+    return value + NextOwn(reader, first + 1);
 }
 
-void ReadReceiveCounters(READER* reader, uint16_t block, VEK_EXTERNAL_PHY_STATISTICS* counts) {
-    counts->ReceiveCounterA = NextCounter(reader, kLinePcsDevice, block + kCounterA);
-    counts->ReceiveCounterB = NextCounter(reader, kLinePcsDevice, block + kCounterB);
-    counts->ReceiveCounterC = NextCounter(reader, kLinePcsDevice, block + kCounterC);
-    counts->ReceiveF60B = NextOwn(reader, 0xF60B) * kCountUnit;
-    counts->ReceiveF605 = NextOwn(reader, 0xF605) * kCountUnit;
-    counts->ReceiveF684AndF685 = NextOwn(reader, 0xF684);
-    counts->ReceiveF684AndF685 += NextOwn(reader, 0xF685);
+// A count of which a part could not be read is not stored.
+template <typename Count>
+void Store(const READER* reader, Count* count, uint64_t value) {
+    if (reader->Status == VEK_SUCCESS) *count = static_cast<Count>(value);
+}
+
+void ReadTransmitCounters(READER* in, uint16_t block, VEK_EXTERNAL_PHY_STATISTICS* counts) {
+    Store(in, &counts->TransmitCounterA, NextCounter(in, kHostPcsDevice, block + kCounterA));
+    Store(in, &counts->TransmitCounterB, NextCounter(in, kHostPcsDevice, block + kCounterB));
+    Store(in, &counts->TransmitF60A, NextOwn(in, 0xF60A) * kCountUnit);
+    Store(in, &counts->TransmitF603, NextOwn(in, 0xF603) * kCountUnit);
+    Store(in, &counts->TransmitF604, NextOwn(in, 0xF604) * kCountUnit);
+    Store(in, &counts->TransmitF607, NextOwn(in, 0xF607) * kCountUnit);
+    Store(in, &counts->TransmitF646, NextOwn(in, 0xF646));
+    Store(in, &counts->TransmitF644AndF645, NextPair(in, 0xF644));
+}
+
+void ReadReceiveCounters(READER* in, uint16_t block, VEK_EXTERNAL_PHY_STATISTICS* counts) {
+    Store(in, &counts->ReceiveCounterA, NextCounter(in, kLinePcsDevice, block + kCounterA));
+    Store(in, &counts->ReceiveCounterB, NextCounter(in, kLinePcsDevice, block + kCounterB));
+    Store(in, &counts->ReceiveCounterC, NextCounter(in, kLinePcsDevice, block + kCounterC));
+    Store(in, &counts->ReceiveF60B, NextOwn(in, 0xF60B) * kCountUnit);
+    Store(in, &counts->ReceiveF605, NextOwn(in, 0xF605) * kCountUnit);
+    Store(in, &counts->ReceiveF684AndF685, NextPair(in, 0xF684));
 }
 
 VEK_STATUS StartBlock(VEK_ADAPTER_HANDLE handle, QLX_REGISTER block, uint16_t control) {
@@ -233,7 +242,6 @@ VEK_STATUS StartBlock(VEK_ADAPTER_HANDLE handle, QLX_REGISTER block, uint16_t co
                     PutBits(PutBits(control, BLOCK_SECOND_MODE, 0), BLOCK_COUNTING, 1));
 }
 
-// A failure leaves the adapter's record as it was.
 VEK_STATUS RefreshCounters(VEK_ADAPTER_HANDLE handle, uint16_t block, bool transmit, bool receive) {
     READER reader = {handle};
     const uint16_t line_control = Next(&reader, {kLinePcsDevice, block});
@@ -243,10 +251,8 @@ VEK_STATUS RefreshCounters(VEK_ADAPTER_HANDLE handle, uint16_t block, bool trans
     if (status == VEK_SUCCESS) status = StartBlock(handle, {kHostPcsDevice, block}, host_control);
     if (status != VEK_SUCCESS) return status;
 
-    VEK_EXTERNAL_PHY_STATISTICS counts = handle->ExternalPhyStatistics;
-    if (transmit) ReadTransmitCounters(&reader, block, &counts);
-    if (receive) ReadReceiveCounters(&reader, block, &counts);
-    if (reader.Status == VEK_SUCCESS) handle->ExternalPhyStatistics = counts;
+    if (transmit) ReadTransmitCounters(&reader, block, &handle->ExternalPhyStatistics);
+    if (receive) ReadReceiveCounters(&reader, block, &handle->ExternalPhyStatistics);
     return reader.Status;
 }
 

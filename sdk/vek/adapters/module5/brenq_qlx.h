@@ -14,7 +14,8 @@ VEK_STATUS _VekBrenqQlxSetPhyTemperatureThreshold(VEK_ADAPTER_HANDLE handle, int
 VEK_STATUS _VekBrenqQlxReadThermalData(VEK_ADAPTER_HANDLE handle, void* record);
 
 // Refreshes the adapter's ExternalPhyStatistics, and starts the counters if they stand still. At a
-// speed for which the PHY has no counters it succeeds and does nothing.
+// speed for which the PHY has no counters it succeeds and does nothing. After a failure the
+// counts that were read before it are new, the others as they were.
 VEK_STATUS _VekBrenqQlxGetTxRxStatistics(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
                                          uint8_t receive);
 // Clears the PHY's counters, not the adapter's copy.
@@ -45,7 +46,7 @@ struct QLX_KR_TRAINING_LOG {
     uint16_t Words[37];  // word 10 is not used
 };
 
-// Always succeeds; what cannot be read stays as it was.
+// Always succeeds. What cannot be read stays as it was; a lane that stays busy gives what it shows.
 VEK_STATUS _VekBrenqQlxGetKrTrainingLogs(VEK_ADAPTER_HANDLE handle, uint8_t lane,
                                          QLX_KR_TRAINING_LOG* log);
 

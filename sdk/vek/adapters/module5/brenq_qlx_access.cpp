@@ -82,10 +82,8 @@ VEK_STATUS AwaitAnswer(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
         uint32_t answer = 0;
         const VEK_STATUS status = QlxSbusRead(handle, receiver, registers.Answer, &answer);
         if (status != VEK_SUCCESS) return Traced(status, "Can't read data via SBus interface.\n");
-        if (GetBits(answer, registers.AnswerBusy) == 0) {
-            *result = GetBits(answer, registers.AnswerResult);
-            return VEK_SUCCESS;
-        }
+        *result = GetBits(answer, registers.AnswerResult);
+        if (GetBits(answer, registers.AnswerBusy) == 0) return VEK_SUCCESS;
         VekDelayMicroseconds(kInterruptPollMicroseconds);
     }
     return VEK_TIMEOUT;
@@ -133,9 +131,9 @@ VEK_STATUS QlxPlay(VEK_ADAPTER_HANDLE handle, std::span<const QLX_STEP> steps) {
 }
 
 VEK_STATUS QlxSbusRead(VEK_ADAPTER_HANDLE handle, uint8_t receiver, uint8_t reg, uint32_t* data) {
-    const VEK_STATUS status = Select(handle, SBUS_COMMAND_READ, receiver, reg);
-    if (status != VEK_SUCCESS) return status;
-    return Traced(ReadData(handle, data), "Can't read data via SBus.\n");
+    VEK_STATUS status = Select(handle, SBUS_COMMAND_READ, receiver, reg);
+    if (status == VEK_SUCCESS) status = ReadData(handle, data);
+    return Traced(status, "Can't read data via SBus.\n");
 }
 
 VEK_STATUS QlxSbusWrite(VEK_ADAPTER_HANDLE handle, uint8_t receiver, uint8_t reg, uint32_t data) {

@@ -201,9 +201,9 @@ VEK_STATUS _VekBrenqQlxWaitForEepromOperationCompletion(VEK_ADAPTER_HANDLE handl
         const VEK_STATUS status = QlxRead(handle, I2C_STATUS, &answer);
         if (status != VEK_SUCCESS) return status;
         const uint16_t state = GetBits(answer, I2C_STATUS_STATE);
+        if (value != nullptr) *value = GetBits(answer, I2C_STATUS_BYTE);
         if (state == STATE_BUSY) continue;
         VekDebugPrint(BRENQ_TRACE_PHY, "Operation completed with status code %d.\n", state);
-        if (value != nullptr) *value = GetBits(answer, I2C_STATUS_BYTE);
         return state == STATE_SUCCESS ? VEK_SUCCESS : VEK_TIMEOUT;
     }
     return VEK_TIMEOUT;

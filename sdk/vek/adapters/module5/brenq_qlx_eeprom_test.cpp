@@ -32,9 +32,12 @@ TEST(QlxEeprom, AByteAccessLeavesTheProcessorAsItWas) {
 TEST(QlxEeprom, LeavesAnOwnershipThatTheCallerHolds) {
     BRENQ_PHY_BENCH bench(kQlxAdapter);
     ASSERT_EQ(VekAcquirePhyFlashOwnership(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(VekWritePhyEeprom8(bench.Handle, 0, 0x5A), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 2u);
-    EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0x30);
+    for (const VEK_STATUS status : {VEK_SUCCESS, VEK_ADMINQ_COMMAND_FAILED}) {
+        if (status != VEK_SUCCESS) BrenqModelAnswer(bench.Device, 0x0622, BRENQ_MODEL_BROKEN, 1);
+        EXPECT_EQ(VekWritePhyEeprom8(bench.Handle, 0, 0x5A), status);
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 2u);
+        EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0x30);
+    }
     EXPECT_EQ(VekReleasePhyFlashOwnership(bench.Handle), VEK_SUCCESS);
 }
 

@@ -250,7 +250,10 @@ VEK_STATUS _VekBrenqQlxUploadKaxoFirmware(VEK_ADAPTER_HANDLE handle, const uint1
     VEK_STATUS status =
         QlxUpdate(handle, QLX_RAM_MODE, QLX_RAM_MODE_STEP_AFTER_WRITE, 1, kNoAutoIncrement);
     if (status == VEK_SUCCESS) status = QlxWriteRam(handle, 0, words, count, progress);
-    if (reset) status = VekFirstFailure(status, QlxWrite(handle, QLX_RESET_CONTROL, QLX_KAXO_RUN));
+    if (reset) {
+        const VEK_STATUS running = QlxWrite(handle, QLX_RESET_CONTROL, QLX_KAXO_RUN);
+        if (running != VEK_SUCCESS) return VekFirstFailure(status, running);
+    }
 
     VekDelayMilliseconds(kKaxoStartMilliseconds);
     uint16_t unused = 0;

@@ -97,6 +97,22 @@ TEST(QlxFirmware, ABareProgramGoesUpUnlessItsCrcIsWrong) {
     EXPECT_EQ(bench.Qlx().Lanes[0].Program, kInstructions);
 }
 
+TEST(QlxFirmware, GoesUpOnlyWhileLinkManagementIsStopped) {
+    BRENQ_PHY_BENCH bench(kQlxAdapter);
+    BrenqModelAnswer(bench.Device, 0x0622, BRENQ_MODEL_BROKEN, 1);
+    EXPECT_EQ(Upload(bench, QLX_PROCESSOR_KAXO, kProgram), VEK_ADMINQ_COMMAND_FAILED);
+    EXPECT_EQ(BrenqModelTakePhyWrites(bench.Device), PHY_WRITES{});
+
+    static uint8_t flags_meanwhile;
+    flags_meanwhile = 0;
+    const auto look = [](uint64_t, uint64_t) {
+        flags_meanwhile = BrenqModelLink(MachineDevice("0:3:0.1")).PhyDebugFlags;
+    };
+    EXPECT_EQ(VekUploadFirmwareModule(bench.Handle, QLX_PROCESSOR_KAXO, kProgram.data(), 2, look),
+              VEK_SUCCESS);
+    EXPECT_EQ(flags_meanwhile, 0x30);
+}
+
 TEST(QlxFirmware, NoLostFrameOfAnUploadGoesUnreported) {
     BRENQ_PHY_BENCH bench(kQlxAdapter);
     for (uint32_t kind = 0; kind < 3; kind++) {

@@ -114,6 +114,12 @@ TEST(QlxStatistics, ComeFromTheBlockOfTheLinksSpeed) {
     EXPECT_EQ((COUNTS{counts.ReceiveCounterA, counts.ReceiveCounterB, counts.ReceiveCounterC,
                       counts.ReceiveF60B, counts.ReceiveF605, counts.ReceiveF684AndF685}),
               (COUNTS{0x0313'0312'0311, 0x0316'0315'0314, 0x0319'0318'0317, 0xB0, 0x50, 0x109}));
+
+    bench.Phy(4, 0xA010 + 17) = bench.Phy(4, 0xA010 + 20) = 0;
+    BrenqModelStallMdioFrame(bench.Device, 17);  // in counter B; the link state takes some too
+    EXPECT_EQ(_VekBrenqQlxGetTxRxStatistics(bench.Handle, 1, 1), VEK_INVALID_PHY_REGISTER);
+    EXPECT_EQ((COUNTS{counts.TransmitCounterA, counts.TransmitCounterB, counts.ReceiveF605}),
+              (COUNTS{0x0413'0412'0000, 0x0416'0415'0414, 0x50}));
 }
 
 TEST(QlxStatistics, AreClearedInEveryBlock) {
@@ -146,6 +152,10 @@ TEST(QlxTraining, PutsEachAnswerOfTheLaneInItsPlace) {
     EXPECT_EQ(_VekBrenqQlxGetKrTrainingLogs(bench.Handle, 2, &log), VEK_SUCCESS);
     EXPECT_EQ(log.Summary, 0x773D);
     for (int i = 0; i < 37; i++) EXPECT_EQ(log.Words[i], i == 10 ? 0 : (i + 1) << 8 | 0x3D) << i;
+
+    bench.Qlx().Lanes[2].Running = false;  // no earlier answer passes for a new one
+    EXPECT_EQ(_VekBrenqQlxGetKrTrainingLogs(bench.Handle, 2, &log), VEK_SUCCESS);
+    EXPECT_EQ(log.Summary, 0);
 }
 
 TEST(QlxTraining, GathersTwoBitsOfEachStatusRegister) {

@@ -13,7 +13,8 @@ namespace {
 constexpr uint8_t kNetworkController = 2;  // PCI base class
 constexpr uint32_t kMaxVirtualFunctions = 256;
 
-std::span<const TULM_ADAPTER_FILTER> userFilter;
+const TULM_ADAPTER_FILTER* filterRows;  // the caller's
+uint32_t filterRowCount;
 
 bool IsKeptByMode(uint32_t mode, const VEK_DEVICE_LOCATION& location, const VEK_DEVICE& device) {
     switch (mode) {
@@ -31,15 +32,17 @@ bool IsKeptByMode(uint32_t mode, const VEK_DEVICE_LOCATION& location, const VEK_
 }
 
 bool IsKeptByUserFilter(const VEK_DEVICE& device) {
-    if (userFilter.empty()) return true;
+    if (filterRows == nullptr || filterRowCount == 0) return true;
     const auto matches = [](uint16_t wanted, uint16_t id) {
         return wanted == TULM_ANY_ID || wanted == id;
     };
-    return std::ranges::any_of(userFilter, [&](const TULM_ADAPTER_FILTER& row) {
-        return matches(row.VendorId, device.VendorId) && matches(row.DeviceId, device.DeviceId) &&
-               matches(row.SubsystemVendorId, device.SubsystemVendorId) &&
-               matches(row.SubsystemId, device.SubsystemId);
-    });
+    return std::any_of(filterRows, filterRows + filterRowCount,
+                       [&](const TULM_ADAPTER_FILTER& row) {
+                           return matches(row.VendorId, device.VendorId) &&
+                                  matches(row.DeviceId, device.DeviceId) &&
+                                  matches(row.SubsystemVendorId, device.SubsystemVendorId) &&
+                                  matches(row.SubsystemId, device.SubsystemId);
+                       });
 }
 
 std::strong_ordering _TulmCompareAdapterLocations(const TULM_ADAPTER_NODE& a,
@@ -153,14 +156,15 @@ void AddVirtualAdapters(VEK_ADAPTER_HANDLE handle, TULM_ADAPTER_LIST** list) {
 }  // namespace
 
 VEK_STATUS TulmSetUserAdapterFilter(const TULM_ADAPTER_FILTER* rows, uint32_t count) {
-    if (rows == nullptr) count = 0;
-    if (rows == userFilter.data() && count == userFilter.size()) return VEK_INVALID_PARAMETER;
-    userFilter = {rows, count};
+    if (rows == filterRows && count == filterRowCount) return VEK_INVALID_PARAMETER;
+    filterRows = rows;
+    filterRowCount = count;
     return VEK_SUCCESS;
 }
 
 VEK_STATUS TulmClearUserAdapterFilter() {
-    userFilter = {};
+    filterRows = nullptr;
+    filterRowCount = 0;
     return VEK_SUCCESS;
 }
 

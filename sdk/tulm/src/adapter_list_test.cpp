@@ -79,6 +79,7 @@ TEST(AdapterList, TellsAnEmptyComputerFromOneThatCannotBeScanned) {
 
 TEST(AdapterList, RefusesOnlyTheFilterThatIsSet) {
     const TULM_ADAPTER_FILTER rows[3] = {};
+    EXPECT_EQ(TulmSetUserAdapterFilter(nullptr, 2), VEK_SUCCESS);
     EXPECT_EQ(TulmSetUserAdapterFilter(rows, 2), VEK_SUCCESS);
     EXPECT_EQ(TulmSetUserAdapterFilter(rows, 2), VEK_INVALID_PARAMETER);
     EXPECT_EQ(TulmSetUserAdapterFilter(rows + 1, 2), VEK_SUCCESS);
@@ -133,25 +134,81 @@ TEST(AdapterList, RecordsMadeFromAnyDescriptionOpen) {
     }
 }
 
-TEST(AdapterList, ListsAndOpensVirtualFunctions) {
-    WATCHED_ADAPTER watched;
-    EXPECT_EQ(TulmInitializeVirtualFunctionAdapters(watched.Adapter, 1), nullptr);
-
-    // The other function of the card stands in for one; the first location is nobody's.
-    watched.Adapter->VekHandle->Table.GetVirtualDeviceInfo =
-        [](auto, VEK_DEVICE_LOCATION* locations, uint32_t* count) {
-            locations[0] = {0, "no such device", VEK_DEVICE_MARKER};
-            locations[1] = TulmGetNthAdapter(WATCHED_ADAPTER::Current().List, 1)->Location;
-            *count = 2;
-            return VEK_SUCCESS;
+// An open adapter that names three virtual functions: one that nobody knows, then two for which
+// the functions of another card stand in, the higher one first.
+struct VirtualFunctions : testing::Test {
+    void SetUp() override {
+        ASSERT_EQ(TulmGenerateAdapterList(TULM_FILTER_SUPPORTED_DEVICES, false, &cards),
+                  VEK_SUCCESS);
+        parent = TulmGetNthAdapter(cards, 0);
+        ASSERT_EQ(TulmInitializeAdapter(kBrenqToolsFlags, parent), VEK_SUCCESS);
+        named = {{0, "no such device", VEK_DEVICE_MARKER},
+                 TulmGetNthAdapter(cards, 2)->Location,
+                 TulmGetNthAdapter(cards, 1)->Location};
+        answer = VEK_SUCCESS;
+        parent->VekHandle->Table.GetVirtualDeviceInfo = [](auto, VEK_DEVICE_LOCATION* locations,
+                                                           uint32_t* count) {
+            if (*count < named.size()) return VEK_NOT_ENOUGH_SPACE;
+            std::ranges::copy(named, locations);
+            *count = named.size();
+            return answer;
         };
+    }
+    void TearDown() override {
+        TulmFreeAdapterList(&functions);
+        TulmFreeAdapterList(&cards);
+    }
+
+    static inline std::vector<VEK_DEVICE_LOCATION> named;
+    static inline VEK_STATUS answer;
+    const COMPUTER computer{
+        "adapter 0:3:0.0 brenq\n"
+        "adapter 0:5:2.0 brenq\n"
+        "adapter 0:5:2.1 brenq\n"};
+    TULM_ADAPTER_LIST* cards = nullptr;
+    TULM_ADAPTER_LIST* functions = nullptr;
+    TULM_ADAPTER_NODE* parent = nullptr;
+};
+
+TEST_F(VirtualFunctions, StayInTheParentsOrderAndOnlyTheFirstAreOpenedForTests) {
     const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
-    TULM_ADAPTER_LIST* functions = TulmInitializeVirtualFunctionAdapters(watched.Adapter, 4);
-    ASSERT_EQ(Places(functions), "0:3:0.1");
-    EXPECT_TRUE(trace.Has(" Found VF #0 at 3/0.1\n"));
-    EXPECT_EQ(TulmGetInitFlags(&functions->Adapter), 0xFF000000);
-    EXPECT_EQ(_VekGetTulmAdapter(functions->Adapter.VekHandle), &functions->Adapter);
-    TulmFreeAdapterList(&functions);
+    functions = TulmInitializeVirtualFunctionAdapters(parent, 1);
+    ASSERT_EQ(Places(functions), "0:5:2.1 0:5:2.0");
+    EXPECT_TRUE(trace.Has(" Found VF #0 at 5/2.1\n"));
+    for (const uint32_t n : {0, 1}) {
+        TULM_ADAPTER_NODE* function = TulmGetNthAdapter(functions, n);
+        EXPECT_EQ(TulmGetInitFlags(function), n == 0 ? 0xFF00'0000 : 0);
+        EXPECT_EQ(_VekGetTulmAdapter(function->VekHandle), function);
+    }
+}
+
+TEST_F(VirtualFunctions, OneThatDoesNotOpenStaysListedAndDoesNotHoldUpTheNext) {
+    MachineOtherProcessMarksInUse(MachineDevice("0:5:2.1"), true);
+    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    functions = TulmInitializeVirtualFunctionAdapters(parent, 4);
+    ASSERT_EQ(TulmGetAdapterCount(functions), 2u);
+    EXPECT_TRUE(trace.Has(" Couldn't init VF adapter #0. Failed code 0xc86a201a, "));
+    EXPECT_EQ(TulmGetNthAdapter(functions, 0)->VekHandle, nullptr);
+    EXPECT_NE(TulmGetNthAdapter(functions, 1)->PacketContext, nullptr);
+}
+
+TEST_F(VirtualFunctions, AFailedRequestOrAllocationLeavesNothingBehind) {
+    const uint32_t allocations = MachineAllocations();
+    for (uint32_t n = 1, failed = true; failed; ++n) {
+        SCOPED_TRACE(n);
+        MachineFail(MACHINE_ALLOCATION, n);
+        const VEK_STATUS status = TulmGenerateVirtualAdapterList(parent->VekHandle, &functions);
+        failed = MachineFailed();
+        MachineFail(MACHINE_ALLOCATION, 0);
+        EXPECT_EQ(status, functions != nullptr ? VEK_SUCCESS : TULM_LIST_NOT_GENERATED);
+        if (failed) TulmFreeAdapterList(&functions);
+    }
+    ASSERT_EQ(TulmGetAdapterCount(functions), 2u);
+    answer = VEK_TIMEOUT;
+    EXPECT_EQ(TulmGenerateVirtualAdapterList(parent->VekHandle, &functions),
+              TULM_LIST_NOT_GENERATED);
+    EXPECT_EQ(TulmInitializeVirtualFunctionAdapters(parent, 1), nullptr);
+    EXPECT_EQ(MachineAllocations(), allocations);
 }
 
 TEST(OpenAdapter, PreparesWhatTheFlagsAskFor) {

@@ -190,6 +190,35 @@ TEST_F(RegisterScript, AFailedReadFailsItsCompareAndSparesItsWrite) {
     EXPECT_EQ(line, 3u);
 }
 
+TEST_F(RegisterScript, ReachesThePacketBufferOfAControllerThatShowsIt) {
+    EXPECT_EQ(Play("compare fifo 0 0\n"), TULM_REGISTER_TEST_FAILED);  // this one does not
+
+    static std::vector<uint32_t> buffer;
+    buffer = {0, 0x1122'3344, 0};
+    VEK_ADAPTER_FUNCTION_TABLE& table = adapter->VekHandle->Table;
+    table.ReadPacketBufferMemory = [](auto, uint32_t index, uint32_t* dword) {
+        if (index >= buffer.size()) return VEK_INVALID_PARAMETER;
+        *dword = buffer[index];
+        return VEK_SUCCESS;
+    };
+    table.WritePacketBufferMemory = [](auto, uint32_t index, uint32_t dword) {
+        buffer.at(index) = dword;
+        return VEK_SUCCESS;
+    };
+    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    EXPECT_EQ(Play("write fifo 2 FEDCBA98\n"
+                   "write fifo 1 AABBCCDD mask F000000F\n"
+                   "write fifo 3 1 mask 1\n"
+                   "read fifo 2 0\n"
+                   "compare fifo 1 A122334D\n"
+                   "compare fifo 2 0 mask 80000000\n"),
+              TULM_REGISTER_TEST_FAILED);
+    EXPECT_EQ(buffer, (std::vector{0u, 0xA122'334D, 0xFEDC'BA98}));
+    EXPECT_EQ((std::vector{offset, value, line}), (std::vector{2u, 0xFEDC'BA98, 6u}));
+    EXPECT_TRUE(trace.Has("Line 4: Read 0xfedcba98 from FIFO register 0x2"));
+    EXPECT_TRUE(trace.Has("Bit 31 mismatch error"));
+}
+
 TEST(RegisterScriptOnAPhy, TheUpperHalfOfTheOffsetNamesTheDevice) {
     LISTED_ADAPTER listed("device=0x1589");
     ASSERT_EQ(listed.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);

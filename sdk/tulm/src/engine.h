@@ -21,7 +21,7 @@ bool _TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uin
 // Resets or starts the adapter as `parameters` ask (null: reset), and applies `settings` if given.
 VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                     VEK_LINK_SETTINGS* settings, bool enableUnits);
-// The family's defaults for tests, into a record that the caller has cleared.
+// The family's defaults for tests. After a failure the record is all zero.
 VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);
 
 VEK_STATUS _TulmFindResponder(TULM_ADAPTER_NODE* adapter, uint8_t* responder,

@@ -215,6 +215,7 @@ VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
 }
 
 VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS* settings) {
+    *settings = {};
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
     settings->AutoNegAdvertisedSpeedDuplex = kDefaultSpeeds;
     return VEK_SUCCESS;

@@ -153,7 +153,6 @@ VEK_STATUS RunTunnelOffloadTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter,
 VEK_LINK_SETTINGS* GivenOrLoopback(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* given,
                                    VEK_LINK_SETTINGS* own) {
     if (given != nullptr) return given;
-    *own = {};
     (void)_TulmGetTestLinkSettings(adapter, own);
     own->LoopbackMode = adapter->DefaultLoopbackMode;
     return own;

@@ -52,6 +52,13 @@ VEK_STATUS PassedIfAbsent(VEK_STATUS status) {
     return status == VEK_NOT_IMPLEMENTED ? VEK_SUCCESS : status;
 }
 
+// The family names the test among the adapter's, but has no operation to run it with.
+bool HasUntestableAlarms(TULM_ADAPTER_NODE* adapter) {
+    return adapter->Functions.TestFanFailure == nullptr &&
+           adapter->Functions.TestOverheatingAlarms == nullptr &&
+           TulmIsTestSupported(adapter, TULM_TEST_HARDWARE_ALARMS);
+}
+
 VEK_STATUS CheckFlashPart(const TULM_ADAPTER_NODE* adapter) {
     VEK_FLASH_INFO flash{};
     if (VekGetFlashInformation(adapter->VekHandle, &flash) != VEK_SUCCESS ||
@@ -239,6 +246,8 @@ VEK_STATUS TulmCalculateThroughput(TULM_ADAPTER_NODE* adapter) {
 }
 
 VEK_STATUS TulmTestHardwareAlarms(TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    if (HasUntestableAlarms(adapter)) return VEK_NOT_IMPLEMENTED;
     const VEK_STATUS status = PassedIfAbsent(TulmTestFanFailure(adapter));
     return status != VEK_SUCCESS ? status : PassedIfAbsent(TulmTestOverheatingAlarms(adapter));
 }

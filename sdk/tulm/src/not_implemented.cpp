@@ -12,6 +12,7 @@
 }
 
 [[gnu::weak]] VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS* settings) {
+    *settings = {};
     return VEK_NOT_IMPLEMENTED;
 }
 

@@ -148,6 +148,8 @@ VEK_STATUS TulmTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
     if (adapter == nullptr || parameters == nullptr || stop == nullptr)
         return VEK_INVALID_PARAMETER;
     *stop = 0;
+    // Asked this early, or a stop would make a test pass that the family does not have.
+    if (adapter->Functions.TestTransmitAndReceiveLockStep == nullptr) return VEK_NOT_IMPLEMENTED;
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
     VekDelayMilliseconds(kLockStepStartMilliseconds);

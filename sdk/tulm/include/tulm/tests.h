@@ -72,7 +72,8 @@ TULM_ADAPTER_OPERATION TulmTestIwarpLoopback;
 TULM_ADAPTER_OPERATION TulmTestFanFailure;
 TULM_ADAPTER_OPERATION TulmTestOverheatingAlarms;
 TULM_ADAPTER_OPERATION TulmCheckOverheat;
-// Fan failure, then overheating; an alarm that the adapter lacks has passed.
+// Fan failure, then overheating; an alarm that the adapter lacks has passed. An adapter that lists
+// this test while its family offers neither operation gives VEK_NOT_IMPLEMENTED.
 TULM_ADAPTER_OPERATION TulmTestHardwareAlarms;
 // Fails for a flash of an unknown part; otherwise the family's flash test decides, if it has one.
 TULM_ADAPTER_OPERATION TulmTestFlash;

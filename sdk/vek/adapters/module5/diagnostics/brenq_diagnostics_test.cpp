@@ -5,6 +5,7 @@
 #include "module5/brenq_traffic_fixture.h"
 #include "tulm/test_support.h"
 #include "tulm/traffic_tests.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -150,14 +151,44 @@ TEST(BrenqDiagnostics, TheWaitForALinkFollowsTheCable) {
     EXPECT_EQ(TulmGetLinkStateStruct(listed.Adapter)->LinkSpeedDuplex, 0x200u);
 }
 
-TEST(BrenqDiagnostics, EveryTestLeavesTheAdapterFitForItsRelease) {
+TEST(BrenqDiagnostics, PacketTestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     LISTED_ADAPTER listed;
     ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    TULM_ADAPTER_NODE* adapter = listed.Adapter;
+    BrenqModelPlugCable(listed.Bench.Device, false);
+    TULM_STOP_WORD stop = 0;
+    TULM_TXRX_PARAMETERS parameters{};
+    uint8_t responder[6];
+    ASSERT_EQ(TulmEnableMultiQueueReceive(adapter, 0), VEK_SUCCESS);
+    const auto stopAtOnce = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
+    ASSERT_EQ(TulmRegisterProgressCallback(adapter, stopAtOnce, 1, &stop), VEK_SUCCESS);
+    const VEK_STATUS results[] = {
+        TulmTestMultispeedNetwork(adapter, 0, true, &stop),
+        TulmFindResponder(adapter, responder, nullptr, &stop),
+        TulmMultiQueueReceive(adapter, nullptr, &stop),
+        TulmTestCommandedTransmit(adapter, VEK_SPEED_40G, &stop),
+        TulmTestPeerSenderResponder(adapter, &TulmGetNthAdapter(listed.List, 1)->Location, &stop),
+        TulmTestTransmitAndReceiveLockStep(adapter, &parameters, nullptr, nullptr, 0, nullptr,
+                                           &stop),
+    };
+    for (const VEK_STATUS& status : results) {
+        EXPECT_EQ(status, VEK_NOT_IMPLEMENTED) << &status - results;
+    }
+    // The family has no choice of transmit descriptors.
+    EXPECT_EQ(TulmTestIovTransmitAndReceive(adapter, &stop), TULM_ADAPTER_NOT_READY);
+}
+
+TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease) {
+    LISTED_ADAPTER listed("device=0x158B");  // it has a temperature alarm
+    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    const TULM_EXTERNAL_LOOPBACK_COUNTS record{};
     for (uint32_t test = 0; test < TULM_MAX_TESTS; ++test) {
-        EXPECT_NE(
-            TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, nullptr, nullptr),
-            TULM_ADAPTER_NOT_READY)
-            << test;
+        SCOPED_TRACE(test);
+        const VEK_STATUS status =
+            TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, &record, nullptr);
+        if (status == TULM_TEST_NOT_SUPPORTED && !TulmIsTestSupported(listed.Adapter, test))
+            continue;
+        EXPECT_EQ(status, test == TULM_TEST_FLASH ? VEK_SUCCESS : VEK_NOT_IMPLEMENTED);
     }
     TULM_INTERRUPT_TEST_AREA& area = listed.Adapter->InterruptTest;
     TulmSetupInterruptTest(listed.Adapter);

@@ -4,6 +4,7 @@
 #include <deque>
 #include <optional>
 
+#include "machine/brenq/command_model.h"
 #include "machine/brenq/function.h"
 
 namespace brenq_model {
@@ -266,6 +267,21 @@ uint64_t BRENQ_MODEL_DESCRIPTOR::Get(uint32_t at, uint32_t size) const {
 
 void BRENQ_MODEL_DESCRIPTOR::Put(uint32_t at, uint32_t size, uint64_t value) {
     brenq_model::Put(Bytes, {at, size}, value);
+}
+
+BRENQ_MODEL_DESCRIPTOR BrenqModelRunCommand(MACHINE_DEVICE* device,
+                                            const BRENQ_MODEL_DESCRIPTOR& request,
+                                            std::span<uint8_t> buffer) {
+    const ENTRY entry(device);
+    COMMAND command = {{}, kOwnQueue};
+    command.Request = command.Answer = request;
+    buffer = buffer.first(std::min<size_t>(buffer.size(), command.Room()));
+    if (request.Flags() & FLAG_FIRMWARE_READS) command.Data.assign(buffer.begin(), buffer.end());
+    SetReturnValue(command.Answer, Execute(entry.Function, command));
+    std::copy_n(command.Reply.begin(), std::min(command.Reply.size(), buffer.size()),
+                buffer.begin());
+    Remember(entry.Function, command);
+    return command.Answer;
 }
 
 std::vector<BRENQ_MODEL_COMMAND> BrenqModelCommands(MACHINE_DEVICE* device) {

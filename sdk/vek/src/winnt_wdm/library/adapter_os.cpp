@@ -226,4 +226,5 @@ void _VekFreeDmaMemoryOs(VEK_ADAPTER_HANDLE adapter, void* memory) {
     VekFreeContiguousMemory(memory);
 }
 
-bool _VekIsDriverlessModeOs() { return false; }
+// Weak, as the services of the base driver are.
+[[gnu::weak]] bool _VekIsDriverlessModeOs() { return false; }

@@ -160,7 +160,8 @@ VEK_STATUS FollowFirmwareReset(VEK_ADAPTER_HANDLE handle) {
     VEK_STATUS status = _VekBrenqWaitForEmpReset(handle);
     if (status == VEK_SUCCESS && !VekIsDriverlessMode()) status = RestartAdminQ(handle);
     if (status != VEK_SUCCESS) return status;
-    brenq->Hw.adapter_stopped = false;
+    // The reset took the queues, and the start leaves an adapter alone that counts as running.
+    (void)VekStopAdapter(handle);
     brenq->CurrentTxQueue = 0;
     brenq->CurrentRxQueue = 0;
     (void)_VekResetTransmitBuffers(handle);

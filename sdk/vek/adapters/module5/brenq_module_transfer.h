@@ -22,8 +22,8 @@ VEK_STATUS _VekBrenqReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
 // At offset 0 the data become the whole module: what lies behind them is left erased. At another
 // offset the rest of the module is kept. Every failure is _VekBrenqModuleUpdateFailed(module).
 //
-// The update of the firmware's module resets the controller and starts the admin queue anew; the
-// caller's references to the tools queue outlast that.
+// The update of the firmware's module resets the controller and starts admin queue and adapter
+// anew; the caller's references to the tools queue outlast that.
 VEK_STATUS _VekBrenqUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                       uint8_t* data, uint32_t length);
 

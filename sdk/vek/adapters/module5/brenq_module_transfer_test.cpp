@@ -3,6 +3,8 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_admin_operations.h"
 #include "module5/brenq_flash_image_fixture.h"
+#include "module5/brenq_loopback.h"
+#include "module5/brenq_traffic_fixture.h"
 
 namespace {
 
@@ -201,6 +203,20 @@ TEST(BrenqFirmwareUpdate, TheAdapterWorksOnAfterTheReset) {
         (void)_VekBrenqReleaseToolsAdminQ(bench.Handle);
         bench.ExpectAllGivenBack();
     }
+}
+
+TEST(BrenqFirmwareUpdate, FramesTravelAgainAfterTheReset) {
+    BRENQ_LOOPBACK_BENCH bench("", "", kBrenqTrafficFlags | VEK_INIT_FLASH);
+    FLASH_BYTES data = FlashPattern(4096);
+    ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64)), VEK_SUCCESS);
+    ASSERT_EQ(VekUpdateFlashModule(bench.Handle, 15, data.data(), 4096), VEK_SUCCESS);
+
+    // The firmware has forgotten its filters.
+    ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 7), VEK_SUCCESS);
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_MAC));
+    const BRENQ_FRAME frame = BrenqTestFrame(200, 1);
+    EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle) == frame);
 }
 
 TEST(BrenqFirmwareUpdate, AFirmwareThatDoesNotComeBackIsReported) {

@@ -6,6 +6,7 @@
 
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_flash_helpers.h"
+#include "module5/brenq_nvm.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 
@@ -16,6 +17,7 @@ constexpr uint16_t kMarkValid = 1;
 
 constexpr uint32_t kFirstFirmwareWithMetadata = 0x4'0016;
 constexpr uint16_t kFirstNewMap[] = {0x1035, 0x1025};  // integrated controller, by revision
+constexpr uint16_t kNoMapVersion = 0xFFFF;
 
 constexpr uint32_t kSmall = 0x2000;
 constexpr uint32_t kMedium = 0x2'0000;
@@ -119,14 +121,17 @@ VEK_STATUS FollowPointer(uint16_t pointer, uint32_t* offset) {
 
 // ---- Which modules the device has
 
+bool IsNewMapOfIntegrated(VEK_ADAPTER_HANDLE handle, uint16_t version) {
+    const uint8_t revision = handle->Ids.RevisionId;
+    return revision < std::size(kFirstNewMap) && version >= kFirstNewMap[revision];
+}
+
 VEK_STATUS HasNewMap(VEK_ADAPTER_HANDLE handle, bool* is_new) {
     *is_new = handle->MacType == VEK_MAC_BRENQ_DISCRETE;
     if (!IsIntegrated(handle)) return VEK_SUCCESS;
     uint16_t version = 0;
     const VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, &version, nullptr, nullptr, 0);
-    const uint8_t revision = handle->Ids.RevisionId;
-    *is_new = status == VEK_SUCCESS && revision < std::size(kFirstNewMap) &&
-              version >= kFirstNewMap[revision];
+    *is_new = status == VEK_SUCCESS && IsNewMapOfIntegrated(handle, version);
     return status;
 }
 
@@ -376,6 +381,26 @@ VEK_STATUS _VekBrenqGetModuleFromComboImage(VEK_ADAPTER_HANDLE handle, uint32_t 
     *module_data = image + start;
     *module_length = size;
     return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekBrenqCheckMapOfImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length) {
+    if (!IsIntegrated(handle)) return VEK_SUCCESS;
+    uint8_t* shadow_ram = nullptr;
+    uint32_t size = 0;
+    bool new_on_device = false;
+    VEK_STATUS status = _VekBrenqGetModuleFromComboImage(handle, VEK_FLASH_MODULE_SHADOW_RAM, image,
+                                                         length, &shadow_ram, &size);
+    if (status == VEK_SUCCESS) status = HasNewMap(handle, &new_on_device);
+    if (status != VEK_SUCCESS) return status;
+
+    const uint16_t version = ImageWord(shadow_ram, BRENQ_NVM_WORD_MAP_VERSION);
+    if (version == kNoMapVersion) return VEK_FLASH_INDEX_BAD;
+    if (!IsNewMapOfIntegrated(handle, version)) {
+        return new_on_device ? VEK_INVALID_PARAMETER : VEK_SUCCESS;
+    }
+    uint32_t start = 0;
+    status = FollowPointer(ImageWord(shadow_ram, kNewPointerOf10), &start);
+    return status != VEK_SUCCESS ? status : CheckInImage(start, kSmall, length);
 }
 
 VEK_STATUS _VekBrenqReadFlashModuleSizeField(VEK_ADAPTER_HANDLE handle, uint32_t module,

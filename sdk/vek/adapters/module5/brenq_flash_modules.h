@@ -64,6 +64,10 @@ VEK_STATUS _VekBrenqGetModuleFromComboImage(VEK_ADAPTER_HANDLE handle, uint32_t 
                                             uint8_t* image, uint32_t length, uint8_t** module_data,
                                             uint32_t* module_length);
 
+// Once a structured image's shadow RAM is written, modules are found by its map, which may move
+// module 10 or lack module 11. Gives the failure that locating them would then give.
+VEK_STATUS _VekBrenqCheckMapOfImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length);
+
 // As _VekBrenqGetFlashModuleSize, but an FPA module's size comes from `image`, a shadow RAM.
 VEK_STATUS _VekBrenqReadFlashModuleSizeField(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                              const uint8_t* image, uint32_t length, uint32_t* size);

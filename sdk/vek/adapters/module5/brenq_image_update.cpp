@@ -134,7 +134,9 @@ VEK_STATUS CheckStructuredImage(const UPDATE& update) {
     }
     FLASH_MODULE_LIST list;
     if (status == VEK_SUCCESS) status = _VekBrenqListFlashModules(update.Handle, &list);
-    return status != VEK_SUCCESS ? status : CheckThatImageHolds(update, list);
+    if (status == VEK_SUCCESS) status = CheckThatImageHolds(update, list);
+    if (status != VEK_SUCCESS) return status;
+    return _VekBrenqCheckMapOfImage(update.Handle, update.Image, update.Length);
 }
 
 VEK_STATUS AnnounceEndOfUpdate(VEK_ADAPTER_HANDLE handle) {

@@ -124,6 +124,33 @@ TEST(BrenqImageUpdate, WritesNothingFromAnImageThatItCannotFinish) {
     }
 }
 
+// From the shadow RAM on, the update goes by the image's map.
+TEST(BrenqImageUpdate, AnImageWithAnotherMapIsCheckedUnderThatOneToo) {
+    struct {
+        const char* what;
+        uint16_t device_map, image_map, word_53;
+        VEK_STATUS status;
+    } const cases[] = {
+        {"module 10 moves", 0x1024, 0x1025, 0, VEK_SUCCESS},
+        {"and is missing there", 0x1024, 0x1025, 0xFFFF, VEK_FLASH_INDEX_BAD},
+        {"and is cut off there", 0x1024, 0x1025, 0x87FF, VEK_INVALID_PARAMETER},
+        {"module 11 goes", 0x1025, 0x1024, 0, VEK_INVALID_PARAMETER},
+        {"the image names no map", 0x1025, 0xFFFF, 0, VEK_FLASH_INDEX_BAD},
+        {"both maps are old", 0x1023, 0x1024, 0xFFFF, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        UPDATE_BENCH bench(std::string(kIntegrated) + " nvm=far-metadata", kIntegratedModules);
+        BrenqModelSetWord(bench.Device, 0x29, c.device_map);
+        SetWordOf(bench.Image, 0x29, c.image_map);
+        if (c.word_53 != 0) SetWordOf(bench.Image, 0x53, c.word_53);
+        EXPECT_EQ(bench.Write(), c.status);
+        EXPECT_EQ(bench.Commands(0x0703).empty(), c.status != VEK_SUCCESS);
+        if (c.status != VEK_SUCCESS) continue;
+        EXPECT_TRUE(bench.Holds(bench.Image, c.image_map == 0x1025 ? 0x53 : 0x3D));
+    }
+}
+
 TEST(BrenqImageUpdate, TakesAnImageWithoutMetadataOrFeaturesAndOneThatIsNotToBeValidated) {
     UPDATE_BENCH bench;
     SetWordOf(bench.Image, 0x4D, 0x7FFF);

@@ -14,21 +14,9 @@ constexpr VEK_DEBUG_MASK kAdminTrace = VEK_TRACE_HARDWARE_CODE;
 constexpr uint32_t kAdminTries = 4000;
 constexpr uint32_t kAdminPauseMs = 5;
 
-// The base driver's commands for the shadow RAM.
-constexpr uint32_t kWriteWithMoreToFollow = 1;
+// The base driver's commands for the shadow RAM, beside the phases of a write.
 constexpr uint32_t kWriteSingle = 3;
 constexpr uint32_t kUpdateChecksum = 4;
-
-struct PATIENCE {
-    uint32_t LimitMs;
-    uint32_t StepUs;
-};
-constexpr PATIENCE kForCommand = {4000, 20'000};
-constexpr PATIENCE kForNvmWrite = {180'000, 100'000};
-
-VEK_STATUS WaitForBaseDriver(VEK_ADAPTER_HANDLE handle, PATIENCE patience) {
-    return _VekBrenqBaseDriverWaitForStatus(handle, patience.LimitMs, patience.StepUs);
-}
 
 VEK_STATUS Traced(VEK_STATUS status, VEK_DEBUG_MASK categories, const char* message_of_failure) {
     if (status != VEK_SUCCESS) VekDebugPrint(categories, "%s", message_of_failure);
@@ -42,7 +30,7 @@ void TraceEntry(const char* function = __builtin_FUNCTION()) {
 // ---- Admin commands. A `block` is a descriptor with room for `length` bytes of data behind it.
 
 VEK_STATUS WaitUntilIdle(VEK_ADAPTER_HANDLE handle) {
-    return Traced(WaitForBaseDriver(handle, kForCommand), kAdminTrace,
+    return Traced(_VekBrenqBaseDriverWaitUntilReady(handle), kAdminTrace,
                   "Error - previous operation was not completed.\n");
 }
 
@@ -161,17 +149,18 @@ VEK_STATUS _VekBrenqBaseDriverWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t 
     VEK_STATUS status = CheckRange(handle, word, 1);
     if (status != VEK_SUCCESS) return status;
     status = WriteWord(handle, kWriteSingle, word, value);
-    return VekFirstFailure(status, WaitForBaseDriver(handle, kForNvmWrite));
+    return VekFirstFailure(status, _VekBrenqBaseDriverWaitUntilComplete(handle));
 }
 
 VEK_STATUS _VekBrenqBaseDriverUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     TraceEntry();
     const uint16_t total = BRENQ_NVM_CHECKSUM_TOTAL;
-    VEK_STATUS status = WriteWord(handle, kWriteWithMoreToFollow, BRENQ_NVM_WORD_CHECKSUM, total);
+    VEK_STATUS status =
+        WriteWord(handle, BRENQ_BASE_DRIVER_FURTHER_WRITE, BRENQ_NVM_WORD_CHECKSUM, total);
     if (status != VEK_SUCCESS) {
         return Traced(status, VEK_TRACE_FLASH, "Error: Timeout while sending IOCLT.\n");
     }
-    status = WaitForBaseDriver(handle, kForNvmWrite);
+    status = _VekBrenqBaseDriverWaitUntilComplete(handle);
     if (status != VEK_SUCCESS) {
         return Traced(status, VEK_TRACE_FLASH, "Error: Waiting for completion timeout.\n");
     }
@@ -182,6 +171,6 @@ VEK_STATUS _VekBrenqBaseDriverUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) {
         return Traced(status, VEK_TRACE_FLASH, "Error: Can't update EEPROM checksum.\n");
     }
-    return Traced(WaitForBaseDriver(handle, kForNvmWrite), VEK_TRACE_FLASH,
+    return Traced(_VekBrenqBaseDriverWaitUntilComplete(handle), VEK_TRACE_FLASH,
                   "Error: Waiting for checksum update completion timeout.\n");
 }

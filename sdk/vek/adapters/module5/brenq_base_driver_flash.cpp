@@ -21,15 +21,11 @@ constexpr VEK_STATUS kStatusByAnswer[] = {
     VEK_SUCCESS, VEK_FLASH_READ_ACTIVE, VEK_FLASH_WRITE_ACTIVE, VEK_FLASH_BUSY, VEK_FLASH_BUSY,
 };
 
+constexpr uint32_t kReadyLimitMs = 4000;
+constexpr uint32_t kReadyStepUs = 20'000;
+constexpr uint32_t kCompleteLimitMs = 180'000;
+constexpr uint32_t kCompleteStepUs = 100'000;
 constexpr uint32_t kPauseAfterLostResetMs = 5000;
-
-VEK_STATUS WaitUntilReady(VEK_ADAPTER_HANDLE handle) {
-    return _VekBrenqBaseDriverWaitForStatus(handle, 4000, 20'000);
-}
-
-VEK_STATUS WaitUntilComplete(VEK_ADAPTER_HANDLE handle) {
-    return _VekBrenqBaseDriverWaitForStatus(handle, 180'000, 100'000);
-}
 
 VEK_STATUS GetModuleSize(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t* size) {
     return TraceFlashFailure(_VekBrenqGetFlashModuleSize(handle, module, size),
@@ -135,7 +131,7 @@ VEK_STATUS WritePages(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t pointe
             return TraceFlashFailure(status, "Error: Can not write Flash %d, offset: %d.\n", module,
                                      offset);
         }
-        if (!last) status = WaitUntilReady(handle);
+        if (!last) status = _VekBrenqBaseDriverWaitUntilReady(handle);
         if (status != VEK_SUCCESS) return status;
         phase = BRENQ_BASE_DRIVER_FURTHER_WRITE;
     }
@@ -154,7 +150,7 @@ void SitOutFirmwareReset(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS WaitUntilWritten(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     if (module == VEK_FLASH_MODULE_FIRMWARE) SitOutFirmwareReset(handle);
     VekDebugPrint(VEK_TRACE_FLASH, "Waiting for update module 0x%X completion.\n", module);
-    const VEK_STATUS status = WaitUntilComplete(handle);
+    const VEK_STATUS status = _VekBrenqBaseDriverWaitUntilComplete(handle);
     if (status == VEK_TIMEOUT) {
         return TraceFlashFailure(status, "Error: Waiting for completion timeout.\n");
     }
@@ -258,7 +254,7 @@ VEK_STATUS _VekBrenqBaseDriverReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_
 
 VEK_STATUS _VekBrenqBaseDriverUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                                 uint32_t offset, uint8_t* data, uint32_t length) {
-    VEK_STATUS status = WaitUntilReady(handle);
+    VEK_STATUS status = _VekBrenqBaseDriverWaitUntilReady(handle);
     if (status != VEK_SUCCESS) {
         return TraceFlashFailure(status,
                                  "Waiting for driver readiness failed, probably driver is not "
@@ -285,7 +281,7 @@ VEK_STATUS _VekBrenqBaseDriverEraseFlashModule(VEK_ADAPTER_HANDLE handle, uint32
         return VekBaseDriverEraseNvmModule(handle, fpa_pointer, size / BRENQ_FLASH_PAGE_SIZE);
     });
     if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Error: Can not erase FPA.\n");
-    return TraceFlashFailure(WaitUntilComplete(handle),
+    return TraceFlashFailure(_VekBrenqBaseDriverWaitUntilComplete(handle),
                              "Error: Timeout waiting for erase completion.\n");
 }
 
@@ -345,4 +341,12 @@ VEK_STATUS _VekBrenqBaseDriverWaitForStatus(VEK_ADAPTER_HANDLE handle, uint32_t 
         VekDelayMicroseconds(step_us);
     }
     return VEK_TIMEOUT;
+}
+
+VEK_STATUS _VekBrenqBaseDriverWaitUntilReady(VEK_ADAPTER_HANDLE handle) {
+    return _VekBrenqBaseDriverWaitForStatus(handle, kReadyLimitMs, kReadyStepUs);
+}
+
+VEK_STATUS _VekBrenqBaseDriverWaitUntilComplete(VEK_ADAPTER_HANDLE handle) {
+    return _VekBrenqBaseDriverWaitForStatus(handle, kCompleteLimitMs, kCompleteStepUs);
 }

@@ -49,3 +49,6 @@ VEK_STATUS _VekBrenqBaseDriverReadStatus(VEK_ADAPTER_HANDLE handle);
 // without asking when the limit has no room for one step.
 VEK_STATUS _VekBrenqBaseDriverWaitForStatus(VEK_ADAPTER_HANDLE handle, uint32_t limit_ms,
                                             uint32_t step_us);
+// That wait between two requests (4 s), and after one that the flash takes long over (180 s).
+VEK_STATUS _VekBrenqBaseDriverWaitUntilReady(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekBrenqBaseDriverWaitUntilComplete(VEK_ADAPTER_HANDLE handle);

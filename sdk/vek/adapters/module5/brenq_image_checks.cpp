@@ -46,6 +46,10 @@ constexpr SIGNATURE_FIELD kFieldsInOrder[] = {
     kModuleId, kModuleSize, kSecurityRevision, kDeviceId, kKey,
 };
 
+constexpr uint32_t kVerifiedByMapOnly[] = {5, 6};
+constexpr uint16_t kFirstMapThatVerifiesAll = 0x2011;
+constexpr uint16_t kOldMapThatVerifiesAll = 0x1016;
+
 constexpr uint16_t kLastMapWithoutAdaptiveNvm = 0x2023;
 constexpr uint32_t kAdaptiveNvmPointerWords[] = {0x4D, 0x49, 0x4E};
 
@@ -146,7 +150,9 @@ VEK_STATUS CompareSignature(VEK_ADAPTER_HANDLE handle, uint32_t checks, uint32_t
 // ---- After an update
 
 bool IsVerified(uint32_t module, uint16_t map_version) {
-    if (module == 5 || module == 6) return map_version >= 0x2011 || map_version == 0x1016;
+    if (std::ranges::count(kVerifiedByMapOnly, module) != 0) {
+        return map_version >= kFirstMapThatVerifiesAll || map_version == kOldMapThatVerifiesAll;
+    }
     return module != VEK_FLASH_MODULE_SHADOW_RAM;
 }
 

@@ -10,6 +10,7 @@
 #include "module5/brenq_flash_programming.h"
 #include "module5/brenq_image_update.h"
 #include "module5/brenq_log_fixture.h"
+#include "module5/brenq_loopback.h"
 #include "module5/brenq_traffic_fixture.h"
 
 namespace {
@@ -249,7 +250,7 @@ TEST(BrenqOpening, CarriesFramesAfterTheResetThatClosesTheAlternateRam) {
     EXPECT_NE(BrenqTraffic({0xB8190}).find("wB8190"), std::string::npos);
 
     StartBrenqTraffic(bench.Handle);
-    BrenqModelSetRegister(bench.Device, 0x1E2000, 0x8000);
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_MAC));
     const BRENQ_FRAME frame = BrenqTestFrame(64);
     EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
     EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);

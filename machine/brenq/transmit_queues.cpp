@@ -53,7 +53,7 @@ constexpr WIDE_BITS SEGMENT_SIZE_OR_VSI = {64 + 50, 14};
 constexpr uint32_t IPV4_IDENTIFICATION = 4;
 constexpr uint32_t TCP_SEQUENCE = 4;
 constexpr uint32_t TCP_FLAGS = 13;
-constexpr uint8_t TCP_FINISH_AND_PUSH = 0x09;  // only the last segment keeps them
+constexpr uint8_t TCP_SYNCHRONIZE_AND_PUSH = 0x0A;  // the first of several segments loses them
 
 struct DESCRIPTOR {
     uint64_t Words[2] = {};
@@ -140,7 +140,7 @@ void SendSegments(FUNCTION& function, const PACKET& packet, const FRAME& frame) 
         AdjustIpHeader(segment.Bytes, headers, done / step);
         uint8_t* tcp = &segment.Bytes[headers.TransportAt];
         AddTo(tcp + TCP_SEQUENCE, 4, done);
-        if (end != payload) tcp[TCP_FLAGS] &= ~TCP_FINISH_AND_PUSH;
+        if (done == 0 && end != payload) tcp[TCP_FLAGS] &= ~TCP_SYNCHRONIZE_AND_PUSH;
         SendWhole(function, segment, frame);
     }
 }

@@ -20,7 +20,8 @@ namespace {
 // A receive queue's link in the list of its interrupt.
 constexpr BIT_FIELD QUEUE_INTERRUPT_ON = Bits(30, 30);
 constexpr BIT_FIELD QUEUE_INTERRUPT_NEXT = Bits(26, 16);
-constexpr uint32_t kUnthrottled = 0x1800;  // beside the interrupt's number
+constexpr BIT_FIELD QUEUE_INTERRUPT_NUMBER = Bits(10, 0);
+constexpr uint32_t kUnthrottled = 0x1800;  // between these two
 
 constexpr uint32_t kInterruptOn = 3;
 constexpr uint32_t INTERRUPT_SETUP = 0x3F800;
@@ -126,7 +127,8 @@ VEK_STATUS AcceptAllAddresses(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS ChainReceiveQueues(VEK_ADAPTER_HANDLE handle) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     brenq_hw* hw = &brenq->Hw;
-    const uint32_t link = PutBits(brenq->QueueMapBase | kUnthrottled, QUEUE_INTERRUPT_ON, 1);
+    uint32_t link = PutBits(kUnthrottled, QUEUE_INTERRUPT_NUMBER, brenq->QueueMapBase);
+    link = PutBits(link, QUEUE_INTERRUPT_ON, 1);
     for (uint32_t queue = 0; queue < brenq->RxQueueCount; ++queue) {
         const uint32_t next =
             queue + 1 < brenq->RxQueueCount ? queue + 1 : BRENQ_INTERRUPT_LIST_EMPTY;

@@ -148,20 +148,11 @@ bool IsStillEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit,
     return true;
 }
 
-VEK_STATUS DisableAndFree(VEK_ADAPTER_HANDLE handle, uint32_t queue_count, uint8_t transmit,
-                          VEK_STATUS (*free_queue)(VEK_ADAPTER_HANDLE, uint32_t),
-                          const char* caller) {
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t queue = 0; queue < queue_count; ++queue) {
-        if (_VekBrenqDisableQueue(handle, queue, transmit) == VEK_SUCCESS) {
-            status = VekFirstFailure(status, free_queue(handle, queue));
-            continue;
-        }
-        VekDebugPrint(VEK_TRACE_MEMORY, "Error in %s: Could not disable %s queue no %d\n", caller,
-                      DirectionName(transmit), queue);
-        status = VEK_QUEUE_DISABLE_FAILED;
-    }
-    return status;
+bool Disable(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit, const char* caller) {
+    if (_VekBrenqDisableQueue(handle, queue, transmit) == VEK_SUCCESS) return true;
+    VekDebugPrint(VEK_TRACE_MEMORY, "Error in %s: Could not disable %s queue no %d\n", caller,
+                  DirectionName(transmit), queue);
+    return false;
 }
 
 }  // namespace
@@ -231,15 +222,24 @@ VEK_STATUS _VekBrenqMoveReceiveQueueResources(VEK_ADAPTER_HANDLE handle, uint32_
 }
 
 VEK_STATUS _VekBrenqFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
-    const VEK_STATUS status =
-        DisableAndFree(handle, _VekBrenqGetTxQueueCount(handle), BRENQ_TRANSMIT,
-                       _VekBrenqFreeTransmitResourcesPerQueue, __func__);
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t queue = 0; _VekBrenqTxQueue(handle, queue) != nullptr; ++queue) {
+        // A queue that missed its time may have stopped since: the free looks again.
+        Disable(handle, queue, BRENQ_TRANSMIT, __func__);
+        status = VekFirstFailure(status, _VekBrenqFreeTransmitResourcesPerQueue(handle, queue));
+    }
     return status != VEK_SUCCESS ? status : _VekFreeTransmitBuffers(handle);
 }
 
 VEK_STATUS _VekBrenqFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
-    return DisableAndFree(handle, _VekBrenqGetRxQueueCount(handle), BRENQ_RECEIVE,
-                          _VekBrenqFreeReceiveResourcesPerQueue, __func__);
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t queue = 0; _VekBrenqRxQueue(handle, queue) != nullptr; ++queue) {
+        const VEK_STATUS freed = Disable(handle, queue, BRENQ_RECEIVE, __func__)
+                                     ? _VekBrenqFreeReceiveResourcesPerQueue(handle, queue)
+                                     : VEK_QUEUE_DISABLE_FAILED;
+        status = VekFirstFailure(status, freed);
+    }
+    return status;
 }
 
 VEK_STATUS _VekBrenqFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "adapter.h"
+#include "empty_adapter_fixture.h"
 #include "machine/brenq/traffic_model.h"
 #include "module5/brenq_hw_fixture.h"
 #include "module5/brenq_log_fixture.h"
@@ -110,6 +111,10 @@ TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
     BrenqModelSetRegister(second, 0x100008, 4);
     switching(VekEnableQueue, 1);
     EXPECT_EQ(BrenqModelRegister(second, 0x100008), 5u);
+
+    // An emulated controller is asked again whatever it shows.
+    _VekBrenqHw(bench.Handle)->simulated_link = true;
+    EXPECT_EQ(switching(VekEnableQueue, 1), "r100008 rE6504 wE6504 r100008 w100008 r100008");
 }
 
 TEST(BrenqQueues, WhatAStuckQueueUsesIsNotFreed) {
@@ -120,8 +125,12 @@ TEST(BrenqQueues, WhatAStuckQueueUsesIsNotFreed) {
     EXPECT_EQ(MillisecondsOf(
                   [&] { EXPECT_EQ(VekEnableQueue(bench.Handle, 1, 0), VEK_QUEUE_ENABLE_FAILED); }),
               21u * 5);
+    const TRACE_RECORDER trace(VEK_TRACE_MEMORY);
     EXPECT_EQ(VekFreeTransmitResources(bench.Handle), VEK_QUEUE_DISABLE_FAILED);
     EXPECT_EQ(VekFreeReceiveResources(bench.Handle), VEK_QUEUE_DISABLE_FAILED);
+    EXPECT_EQ(trace.Count("Could not disable"), 2u);
+    EXPECT_EQ(trace.Count("Tx queue no 0 is still enabled"), 1u);
+    EXPECT_EQ(trace.Count("Rx queue no 0 is still enabled"), 0u);
     EXPECT_EQ(VekAllocateReceiveResourcesPerQueue(bench.Handle, 1, 0), VEK_QUEUE_DISABLE_FAILED);
     EXPECT_EQ(MachineAllocations(), blocks);
     BrenqModelStickQueues(bench.Device, false);

@@ -322,6 +322,67 @@ TEST(BrenqOffloads, ChecksumsAreInsertedAndChecked) {
     }
 }
 
+BRENQ_FRAME Joined(std::initializer_list<BRENQ_FRAME> pieces) {
+    BRENQ_FRAME frame;
+    for (const BRENQ_FRAME& piece : pieces) std::ranges::copy(piece, std::back_inserter(frame));
+    return frame;
+}
+
+// From the Ethernet header to the end of the IP header, from host 1 to host 2.
+BRENQ_FRAME IpHeaders(uint8_t version, uint8_t protocol, uint8_t payload) {
+    BRENQ_FRAME frame = TcpFrame(0);
+    frame.resize(14 + 20);
+    frame[17] = 20 + payload;
+    frame[23] = protocol;
+    if (version == 4) return frame;
+    frame.resize(12);
+    frame = Joined({frame, {0x86, 0xDD, 0x60, 0, 0, 0, 0, payload, protocol, 64}, BRENQ_FRAME(32)});
+    frame[37] = 1;
+    frame[53] = 2;
+    return frame;
+}
+
+TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
+    const BRENQ_FRAME udp = {0, 1, 0, 2, 0, 11, 0, 0, 1, 2, 3};
+    const BRENQ_FRAME sctp = {0, 1, 0, 2, 0, 0, 0, 9, 0, 0, 0, 0, 1, 2, 3, 4};
+    const BRENQ_FRAME udp4 = Joined({IpHeaders(4, 17, 11), udp});
+    VEK_ADAPTER_CONFIGURATION ipv6 = Layout(0x24, 0, 0);
+    ipv6.IpHeaderLength = 40;
+    const struct {
+        const char* what;
+        uint32_t offloads;
+        VEK_ADAPTER_CONFIGURATION layout;
+        BRENQ_FRAME frame;
+        std::vector<std::pair<uint32_t, uint16_t>> inserted;
+    } cases[] = {
+        {"UDP", 0x8, Layout(0x22, 1, 0), udp4, {{40, 0xE7D0}}},
+        {"UDP over IPv6", 0x9, ipv6, Joined({IpHeaders(6, 17, 11), udp}), {{60, 0xFBD0}}},
+        {"SCTP",
+         0x200000,
+         Layout(0x32, 1, 2),
+         Joined({IpHeaders(4, 132, 16), sctp}),
+         {{42, 0xCDF4}, {44, 0x4069}}},
+        {"GRE",
+         0x9,
+         Layout(0x822, 1, 0),
+         Joined({IpHeaders(4, 47, 61), BRENQ_FRAME(16), udp4}),
+         {{24, 0x6675}, {74, 0x66C5}, {90, 0xE7D0}}},
+    };
+    BRENQ_LOOPBACK_BENCH bench;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        bench.Handle->EnabledOffloads = c.offloads;
+        bench.Handle->Configuration = c.layout;
+        ASSERT_EQ(SendBrenqFrame(bench.Handle, c.frame), VEK_SUCCESS);
+        BRENQ_FRAME expected = c.frame;
+        for (const auto& [at, word] : c.inserted) {
+            expected[at] = word >> 8;
+            expected[at + 1] = word & 0xFF;
+        }
+        EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), expected);
+    }
+}
+
 TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
     BRENQ_LOOPBACK_BENCH bench;
     bench.Handle->Configuration = Layout(0x12, 1, 1);
@@ -335,6 +396,7 @@ TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
         EXPECT_EQ(flags, 1u);
         EXPECT_EQ(Word(segment, 16), 40 + payload);
         EXPECT_EQ(Word(segment, 40), 0x1000 + done);
+        EXPECT_EQ(segment[47], done == 0 ? 0x10 : 0x18);
         EXPECT_EQ(segment[54], done);
         done += payload;
     }

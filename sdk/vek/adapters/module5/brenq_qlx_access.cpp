@@ -77,16 +77,21 @@ VEK_STATUS ReadData(VEK_ADAPTER_HANDLE handle, uint32_t* data) {
 }
 
 VEK_STATUS AwaitAnswer(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
-                       const INTERRUPT_REGISTERS& registers, uint16_t* result) {
+                       const QLX_SBUS_INTERRUPT& interrupt, uint16_t* result) {
+    const INTERRUPT_REGISTERS& registers = kInterruptRegisters[interrupt.Kind];
+    const auto if_expected = [&](VEK_STATUS status) {
+        return (*result & interrupt.ResultMask) == interrupt.ExpectedResult ? status
+                                                                            : VEK_IO_FAILURE;
+    };
     for (uint32_t poll = 0; poll < kPolls; poll++) {
         uint32_t answer = 0;
         const VEK_STATUS status = QlxSbusRead(handle, receiver, registers.Answer, &answer);
         if (status != VEK_SUCCESS) return Traced(status, "Can't read data via SBus interface.\n");
         *result = GetBits(answer, registers.AnswerResult);
-        if (GetBits(answer, registers.AnswerBusy) == 0) return VEK_SUCCESS;
+        if (GetBits(answer, registers.AnswerBusy) == 0) return if_expected(VEK_SUCCESS);
         VekDelayMicroseconds(kInterruptPollMicroseconds);
     }
-    return VEK_TIMEOUT;
+    return if_expected(VEK_TIMEOUT);
 }
 
 }  // namespace
@@ -172,8 +177,5 @@ VEK_STATUS QlxSbusInterrupt(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
         status = Traced(QlxSbusWrite(handle, QLX_SBUS_MASTER, kMasterInterruptStart, 1),
                         "Can't select interrupt for SBus module.\n");
     }
-    if (status == VEK_SUCCESS) status = AwaitAnswer(handle, receiver, registers, result);
-    if (status != VEK_SUCCESS) return status;
-    return (*result & interrupt.ResultMask) == interrupt.ExpectedResult ? VEK_SUCCESS
-                                                                        : VEK_IO_FAILURE;
+    return status != VEK_SUCCESS ? status : AwaitAnswer(handle, receiver, interrupt, result);
 }

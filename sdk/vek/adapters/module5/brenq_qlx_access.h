@@ -65,7 +65,7 @@ struct QLX_SBUS_INTERRUPT {
     uint16_t ExpectedResult;
 };
 
-// *result is what the processor showed last, also with VEK_TIMEOUT (it is still busy) and with
-// VEK_IO_FAILURE (the answer is not the expected one).
+// *result is what the processor showed last. VEK_IO_FAILURE: that is not the expected answer, be
+// the processor done or not. VEK_TIMEOUT: it is, but the processor is still busy.
 VEK_STATUS QlxSbusInterrupt(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
                             const QLX_SBUS_INTERRUPT& interrupt, uint16_t data, uint16_t* result);

@@ -190,6 +190,7 @@ void QlxReportProgress(VEK_FLASH_PROGRESS_CALLBACK progress, uint32_t done, uint
 }
 
 VEK_STATUS _VekBrenqQlxResetPhy(VEK_ADAPTER_HANDLE handle) {
+    _VekBrenqTracePhyEntry();
     return _VekBrenqQlxResetPhyEx(
         handle, QLX_RESET_FIRST_SOFT | QLX_RESET_SECOND_SOFT | QLX_RESET_KAXO | QLX_RESET_BY_PIN);
 }
@@ -205,6 +206,7 @@ VEK_STATUS _VekBrenqQlxResetPhyEx(VEK_ADAPTER_HANDLE handle, uint16_t flags) {
 }
 
 VEK_STATUS _VekBrenqQlxWaitForKaxoRam(VEK_ADAPTER_HANDLE handle, QLX_RAM_COMMAND command) {
+    _VekBrenqTracePhyEntry();
     const VEK_STATUS status = QlxWrite(handle, RAM_COMMAND, command);
     if (status != VEK_SUCCESS) return status;
     return QlxWaitUntilClear(handle, RAM_COMMAND, RAM_COMMAND_BUSY);
@@ -274,6 +276,7 @@ VEK_STATUS _VekBrenqQlxDownloadKaxoFirmware(VEK_ADAPTER_HANDLE handle, uint16_t*
 VEK_STATUS _VekBrenqQlxGetUcodeModuleFromBuffer(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                                 const uint16_t* buffer, uint32_t size,
                                                 const uint16_t** words, uint32_t* count) {
+    _VekBrenqTracePhyEntry();
     if (kind >= std::size(kHeaderWords)) return VEK_INVALID_PARAMETER;
     const uint32_t buffer_words = size / 2;
     const uint32_t pointer = 1 + kind;  // it counts from its own place
@@ -293,9 +296,7 @@ VEK_STATUS _VekBrenqQlxUploadFirmwareIndirect(VEK_ADAPTER_HANDLE handle, uint32_
                                               const uint16_t* words, uint32_t count,
                                               VEK_FLASH_PROGRESS_CALLBACK progress) {
     _VekBrenqTracePhyEntry();
-    if (kind >= std::size(kSbusProcessors) || words == nullptr || count < 2) {
-        return VEK_INVALID_PARAMETER;
-    }
+    if (kind >= std::size(kSbusProcessors) || words == nullptr) return VEK_INVALID_PARAMETER;
     const SBUS_PROCESSOR& processor = kSbusProcessors[kind];
     VEK_STATUS status = _VekBrenqTracePhyFailure(
         PlaySbusSteps(handle, processor.UploadReceiver, processor.Preparation),

@@ -95,6 +95,31 @@ TEST(QlxFirmware, ABareProgramGoesUpUnlessItsCrcIsWrong) {
         EXPECT_EQ(Upload(bench, kind, kProgram), VEK_SUCCESS);
     }
     EXPECT_EQ(bench.Qlx().Lanes[0].Program, kInstructions);
+    EXPECT_EQ(Upload(bench, QLX_PROCESSOR_SERDES, WORDS(1)),
+              VEK_FIRMWARE_CHECKSUM_CALCULATION_FAILED);
+}
+
+TEST(QlxSbus, AnUnexpectedAnswerOutweighsABusyProcessor) {
+    struct {
+        bool running;
+        uint16_t expected;
+        VEK_STATUS status;
+    } const cases[] = {
+        {true, 0x55, VEK_SUCCESS},
+        {true, 0x00, VEK_IO_FAILURE},
+        {false, 0x55, VEK_IO_FAILURE},
+        {false, 0x00, VEK_TIMEOUT},  // a busy lane shows 0
+    };
+    BRENQ_PHY_BENCH bench(kQlxAdapter);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        bench.Qlx().Lanes[0].Running = c.running;
+        const QLX_SBUS_INTERRUPT version = {QLX_PROCESSOR_SERDES, 0, 0x00FF, c.expected};
+        uint16_t result = 7;
+        EXPECT_EQ(QlxSbusInterrupt(bench.Handle, QLX_SBUS_FIRST_LANE, version, 0, &result),
+                  c.status);
+        EXPECT_EQ(result, c.running ? 0x1055 : 0);
+    }
 }
 
 TEST(QlxFirmware, GoesUpOnlyWhileLinkManagementIsStopped) {

@@ -117,6 +117,7 @@ VEK_STATUS _VekBrenqSelectI2CCommands(VEK_ADAPTER_HANDLE handle, uint8_t mdio_po
 }
 
 VEK_STATUS _VekBrenqWaitForI2CCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port) {
+    _VekBrenqTracePhyEntry();
     constexpr uint32_t kPolls = 100;
     constexpr uint32_t kPauseMicroseconds = 100;
     uint32_t command = 0;
@@ -124,6 +125,7 @@ VEK_STATUS _VekBrenqWaitForI2CCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_po
 }
 
 VEK_STATUS _VekBrenqWaitForI2CCommandByPort(VEK_ADAPTER_HANDLE handle) {
+    _VekBrenqTracePhyEntry();
     constexpr uint32_t kPolls = 1000;
     constexpr uint32_t kPauseMicroseconds = 10;
     uint32_t command = 0;
@@ -150,6 +152,7 @@ VEK_STATUS _VekBrenqWriteI2CWordByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t re
 VEK_STATUS _VekBrenqReadI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg,
                                           uint8_t device_address, uint8_t mdio_port,
                                           uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     uint16_t word = 0;
     const VEK_STATUS status =
         _VekBrenqReadI2CWordByMdioPort(handle, reg, device_address, mdio_port, &word);
@@ -160,6 +163,7 @@ VEK_STATUS _VekBrenqReadI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg
 VEK_STATUS _VekBrenqWriteI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg,
                                            uint8_t device_address, uint8_t mdio_port,
                                            uint8_t value) {
+    _VekBrenqTracePhyEntry();
     const uint8_t even = reg & ~1;
     uint16_t word = 0;
     const VEK_STATUS status =
@@ -175,6 +179,7 @@ VEK_STATUS _VekBrenqWriteI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t re
 
 VEK_STATUS _VekBrenqReadI2CByte(VEK_ADAPTER_HANDLE handle, uint8_t reg, uint8_t device_address,
                                 uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     return _VekBrenqReadI2CByteByMdioPort(handle, reg, device_address, ModuleBus(handle), value);
 }
 
@@ -191,9 +196,11 @@ VEK_STATUS _VekBrenqWriteI2CByte(VEK_ADAPTER_HANDLE handle, uint8_t reg, uint8_t
 }
 
 VEK_STATUS _VekBrenqReadI2CEeprom8(VEK_ADAPTER_HANDLE handle, uint8_t offset, uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     return _VekBrenqReadI2CByte(handle, offset, kModuleEeprom, value);
 }
 
 VEK_STATUS _VekBrenqWriteI2CEeprom8(VEK_ADAPTER_HANDLE handle, uint8_t offset, uint8_t value) {
+    _VekBrenqTracePhyEntry();
     return _VekBrenqWriteI2CByte(handle, offset, kModuleEeprom, value);
 }

@@ -104,6 +104,23 @@ TEST(BrenqI2C, TheNextTransferMakesUpForAFailedRelease) {
     EXPECT_TRUE(bench.FirmwareIsInCharge());
 }
 
+TEST(BrenqI2C, EveryOperationOnTheWayTracesItsEntry) {
+    BRENQ_PHY_BENCH bench;
+    MachineClearDebuggerText();
+    VekSetDebugPrintMask(VEK_TRACE_ENTRY);
+    uint8_t value = 0;
+    EXPECT_EQ(VekReadI2CEeprom8(bench.Handle, 0, &value), VEK_SUCCESS);
+    const std::string trace = MachineDebuggerText();
+    size_t place = 0;
+    for (const std::string name :
+         {"ReadI2CEeprom8", "ReadI2CByte", "ReadI2CByteByMdioPort", "ReadI2CWordByMdioPort",
+          "AcquirePhyFlashOwnership", "SetPhyDebugMode", "WaitForI2CCommand",
+          "ReleasePhyFlashOwnership"}) {
+        place = trace.find("Entering: _VekBrenq" + name + "\n", place);
+        ASSERT_NE(place, trace.npos) << name;
+    }
+}
+
 TEST(BrenqPhyIdNvm, IsFoundOnBus1Or3OfTheSecondGenerationOnly) {
     struct {
         const char* settings;

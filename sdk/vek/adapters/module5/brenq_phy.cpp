@@ -128,6 +128,7 @@ VEK_STATUS _VekBrenqFillExternalPhyInfo(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekBrenqGetExternalPhyType(VEK_ADAPTER_HANDLE handle, uint32_t* type) {
+    _VekBrenqTracePhyEntry();
     switch (handle->Ids.DeviceId) {
         case VEK_DEVICE_R862_T1:
         case VEK_DEVICE_R862_T2:
@@ -145,6 +146,7 @@ VEK_STATUS _VekBrenqGetExternalPhyType(VEK_ADAPTER_HANDLE handle, uint32_t* type
 
 VEK_STATUS _VekBrenqGetExternalPhyAddress(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port,
                                           uint8_t port, uint32_t* address) {
+    _VekBrenqTracePhyEntry();
     if (mdio_port >= BRENQ_MDIO_PORTS || port >= BRENQ_MAX_PORTS) return VEK_INVALID_PARAMETER;
     const uint32_t addresses =
         brenq_read_register(_VekBrenqHw(handle), BRENQ_PHY_ADDRESSES(mdio_port));
@@ -157,6 +159,7 @@ bool _VekBrenqHasQlxPhy(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekBrenqGetPhyAccessMode(VEK_ADAPTER_HANDLE handle, BRENQ_PHY_ACCESS_MODE* mode) {
+    _VekBrenqTracePhyEntry();
     *mode = ByPhyType(handle, kAccessModes, BRENQ_PHY_ACCESS_UNKNOWN);
     if (*mode != BRENQ_PHY_ACCESS_UNKNOWN) return VEK_SUCCESS;
     return _VekBrenqTracePhyFailure(VEK_NOT_SUPPORTED_IN_MODE, "ERROR: unidentified phy type.\n");
@@ -169,6 +172,7 @@ uint32_t _VekBrenqGetPortNumber(VEK_ADAPTER_HANDLE handle) {
 uint32_t _VekBrenqGetPhyType(VEK_ADAPTER_HANDLE handle) { return kLibraryPhyType; }
 
 uint32_t _VekBrenqGetSfpType(VEK_ADAPTER_HANDLE handle) {
+    _VekBrenqTracePhyEntry();
     return ByPhyType(handle, kSfpTypes, kSfpUnknown);
 }
 
@@ -229,6 +233,7 @@ VEK_STATUS _VekBrenqGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
 
 VEK_STATUS _VekBrenqSetPhyDebugMode(VEK_ADAPTER_HANDLE handle, uint8_t enable,
                                     uint8_t stop_link_management) {
+    _VekBrenqTracePhyEntry();
     VekDebugPrint(BRENQ_TRACE_PHY, "%s PHY Debug mode.\n", enable == 1 ? "Enabling" : "Disabling");
     uint8_t flags = enable == 1 ? kDebugMode : 0;
     if (stop_link_management == 1) flags = kDebugModeWithoutLinkManagement;

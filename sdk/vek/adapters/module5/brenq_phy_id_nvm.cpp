@@ -62,6 +62,7 @@ VEK_STATUS _VekBrenqGetPhyIdNvmConfiguration(VEK_ADAPTER_HANDLE handle) {
 }
 
 uint8_t _VekBrenqCheckPhyIdNvm(VEK_ADAPTER_HANDLE handle) {
+    _VekBrenqTracePhyEntry();
     (void)_VekBrenqTracePhyFailure(_VekBrenqGetPhyIdNvmConfiguration(handle),
                                    "ERROR: Unable to get OCP Phy Id Configuration\n",
                                    VEK_TRACE_INIT);
@@ -69,6 +70,7 @@ uint8_t _VekBrenqCheckPhyIdNvm(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekBrenqReadPhyIdNvmByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     const BRENQ_PHY_ID_NVM& nvm = NvmOf(handle);
     if (value == nullptr || offset >= nvm.Size) return VEK_INVALID_PARAMETER;
     return TraceRead(
@@ -76,6 +78,7 @@ VEK_STATUS _VekBrenqReadPhyIdNvmByte(VEK_ADAPTER_HANDLE handle, uint32_t offset,
 }
 
 VEK_STATUS _VekBrenqWritePhyIdNvmByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    _VekBrenqTracePhyEntry();
     const BRENQ_PHY_ID_NVM& nvm = NvmOf(handle);
     if (offset >= nvm.Size) return VEK_INVALID_PARAMETER;
     return TraceWrite(

@@ -185,6 +185,7 @@ VEK_STATUS _VekBrenqQlxPrepareEepromAccess(VEK_ADAPTER_HANDLE handle, const uint
 
 VEK_STATUS _VekBrenqQlxSetEepromAccessParameters(VEK_ADAPTER_HANDLE handle, uint16_t ram_address,
                                                  uint32_t eeprom_address, uint16_t words) {
+    _VekBrenqTracePhyEntry();
     VEK_STATUS status = WriteParameter(handle, PROGRAM_RAM_ADDRESS, ram_address);
     if (status != VEK_SUCCESS) return status;
     status = WriteParameter(handle, PROGRAM_EEPROM_ADDRESS, static_cast<uint16_t>(eeprom_address));
@@ -195,6 +196,7 @@ VEK_STATUS _VekBrenqQlxSetEepromAccessParameters(VEK_ADAPTER_HANDLE handle, uint
 }
 
 VEK_STATUS _VekBrenqQlxWaitForEepromOperationCompletion(VEK_ADAPTER_HANDLE handle, uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     for (uint32_t poll = 0; poll < kCommandPolls; poll++) {
         VekDelayMilliseconds(1);
         uint16_t answer = 0;
@@ -211,6 +213,7 @@ VEK_STATUS _VekBrenqQlxWaitForEepromOperationCompletion(VEK_ADAPTER_HANDLE handl
 
 VEK_STATUS _VekBrenqQlxReadPhyEepromByte(VEK_ADAPTER_HANDLE handle, uint16_t address,
                                          uint8_t* value) {
+    _VekBrenqTracePhyEntry();
     const VEK_STATUS status = RunCommand(handle, I2C_COMMAND_READ, address, value);
     VekDebugPrint(BRENQ_TRACE_PHY, "%s address 0x%04X.\n",
                   status == VEK_SUCCESS ? "Successful read reom" : "Read fgailed at", address);
@@ -219,6 +222,7 @@ VEK_STATUS _VekBrenqQlxReadPhyEepromByte(VEK_ADAPTER_HANDLE handle, uint16_t add
 
 VEK_STATUS _VekBrenqQlxWritePhyEepromByte(VEK_ADAPTER_HANDLE handle, uint16_t address,
                                           uint8_t value) {
+    _VekBrenqTracePhyEntry();
     uint8_t written = value;
     VEK_STATUS status =
         QlxWrite(handle, I2C_WRITE_DATA, value, "Can't write data to I2C interface.\n");

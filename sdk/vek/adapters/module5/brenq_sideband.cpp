@@ -36,6 +36,7 @@ VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, const char* error_message) {
 }  // namespace
 
 VEK_STATUS _VekBrenqWaitForSbMvrx(VEK_ADAPTER_HANDLE handle, uint32_t* command) {
+    _VekBrenqTracePhyEntry();
     for (uint32_t poll = 0; poll < kPolls; poll++) {
         *command = brenq_read_register(_VekBrenqHw(handle), BRENQ_SIDEBAND_COMMAND);
         if (GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0) return VEK_SUCCESS;
@@ -46,6 +47,7 @@ VEK_STATUS _VekBrenqWaitForSbMvrx(VEK_ADAPTER_HANDLE handle, uint32_t* command) 
 
 VEK_STATUS _VekBrenqReadSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                        uint32_t destination, uint32_t* value) {
+    _VekBrenqTracePhyEntry();
     if (value == nullptr) return VEK_INVALID_PARAMETER;
     VEK_STATUS status = StartCommand(handle, reg, destination);
     if (status != VEK_SUCCESS) return status;
@@ -56,6 +58,7 @@ VEK_STATUS _VekBrenqReadSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,
 
 VEK_STATUS _VekBrenqWriteSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                         uint32_t destination, uint32_t value) {
+    _VekBrenqTracePhyEntry();
     VEK_STATUS status = StartCommand(handle, reg, destination);
     if (status == VEK_SUCCESS) status = VekWriteMacRegister32(handle, BRENQ_SIDEBAND_DATA, value);
     if (status != VEK_SUCCESS) return status;

@@ -214,7 +214,6 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& sett
     status = SetMacFlowControl(handle, flow_control != VEK_FLOW_CONTROL_NONE);
     if (status != VEK_SUCCESS) return status;
 
-    config.abilities &= ~PauseAbilities(VEK_FLOW_CONTROL_BOTH);
     config.abilities |= PauseAbilities(flow_control);
     config.abilities =
         NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
@@ -234,7 +233,7 @@ VEK_STATUS ResetFpgaLink(VEK_ADAPTER_HANDLE handle, uint32_t loopback) {
 VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new_settings) {
     _VekBrenqCheckLinkStatusEvent(handle);
     VEK_LINK_STATE before{};
-    (void)VekGetLinkState(handle, &before);
+    const bool state_known = VekGetLinkState(handle, &before) == VEK_SUCCESS;
     if (new_settings != nullptr) {
         handle->LinkSettings = *new_settings;
         TraceSettings(VEK_TRACE_LINK, "VekBrenqResetLink - New specified settings:\n",
@@ -251,7 +250,9 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     // A function of a partitioned port may still loop its own frames back.
     const VEK_STATUS status = ConfigurePhy(handle, handle->LinkSettings);
     if (status != VEK_SUCCESS && status != VEK_NOT_SUPPORTED_IN_MODE) return status;
-    if (loopback == VEK_LOOPBACK_NONE || loopback == VEK_LINK_SETTING_UNUSED) return status;
+    if (loopback == VEK_LINK_SETTING_UNUSED) return status;
+    // A failed query may have hidden a loopback that is still to be left.
+    if (loopback == VEK_LOOPBACK_NONE && state_known) return status;
     if (_VekBrenqSetLoopbackMode(handle, loopback)) return status;
     VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to set Loopback mode = 0x%X\n", loopback);
     return VEK_ADMINQ_COMMAND_FAILED;

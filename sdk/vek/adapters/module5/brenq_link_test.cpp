@@ -160,7 +160,7 @@ TEST(BrenqLink, AResetSendsTheSettingsAndKeepsTheRest) {
         SCOPED_TRACE(c.what);
         LINK_BENCH bench;
         _VekBrenqHw(bench.Handle)->aq.firmware_major = c.firmware;
-        bench.Link.Configured.Abilities = 0x1B;
+        bench.Link.Configured.Abilities = 0x18;
         bench.Link.Configured.EnergySavingTimes = 77;
         BrenqModelSetRegister(bench.Device, kTransmitPause, 0x11);
         BrenqModelSetRegister(bench.Device, kReceivePause, 0x05);
@@ -180,6 +180,13 @@ TEST(BrenqLink, AResetSendsTheSettingsAndKeepsTheRest) {
         EXPECT_EQ(state.LinkFlowControl, c.flow_control);
         EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
     }
+}
+
+TEST(BrenqLink, AResetWithTheDefaultsKeepsThePauseThatThePhyAdvertises) {
+    LINK_BENCH bench;
+    bench.Link.Configured.Abilities = 0x13;
+    ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(bench.State().LinkFlowControl, VEK_FLOW_CONTROL_BOTH);
 }
 
 TEST(BrenqLink, AResetEntersKeepsAndLeavesALoopback) {

@@ -209,9 +209,11 @@ VEK_STATUS FindPhyMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
 }
 
 VEK_STATUS FindControllerMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
-    // No failure: the tools queue is never told of a VSI.
     if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) {
-        return Fail(VEK_SUCCESS, "ERROR: failed to get VSI parameters\n");
+        // An adapter that was never told of a VSI, as on the tools queue, has looped nothing here.
+        const bool has_vsi = _VekBrenqInterface(handle)->MainVsi.seid != 0;
+        return Fail(has_vsi ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS,
+                    "ERROR: failed to get VSI parameters\n");
     }
     if ((_VekBrenqMainVsiProperties(handle).switch_word & BRENQ_VSI_SWITCH_HAS_VEB) != 0) {
         *mode = VEK_LOOPBACK_SWITCH;

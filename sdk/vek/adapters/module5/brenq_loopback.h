@@ -1,5 +1,6 @@
 // Looping transmitted frames back, in the modes of "vek/link.h": in the switch or the MAC of every
-// adapter, in the PHY of those with a Dwql or Qlx PHY. The adapter needs its own admin queue.
+// adapter, in the PHY of those with a Dwql or Qlx PHY. Only an adapter with its own admin queue
+// sees or changes those of the switch and the MAC.
 // A result of type bool says whether what was asked for is in force.
 #pragma once
 #include <cstdint>

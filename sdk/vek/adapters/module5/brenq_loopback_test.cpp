@@ -124,6 +124,41 @@ TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
     }
 }
 
+TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
+    const struct {
+        const char* what;
+        bool (*leave)(VEK_ADAPTER_HANDLE);
+    } cases[] = {
+        {"by itself", [](VEK_ADAPTER_HANDLE h) { return _VekBrenqSetLoopbackMode(h, 0); }},
+        {"by a link reset",
+         [](VEK_ADAPTER_HANDLE h) { return VekResetLink(h, nullptr, nullptr) == VEK_SUCCESS; }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
+        bool failed = true;
+        for (uint32_t n = 1; failed; ++n) {
+            SCOPED_TRACE(n);
+            ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 1));
+            MachineFail(MACHINE_COMMAND, n);
+            const bool left = c.leave(bench.Handle);
+            failed = MachineFailed();
+            MachineFail(MACHINE_COMMAND, 0);
+            EXPECT_TRUE(left || failed);
+            EXPECT_TRUE(left || c.leave(bench.Handle));
+            EXPECT_EQ(ModeOf(bench.Handle), 0u);
+        }
+    }
+}
+
+TEST(BrenqLoopback, TheToolsQueueKnowsNoVsiButReachesThePhy) {
+    BRENQ_OPEN_BENCH bench("device=0x158B", kBrenqToolsFlags);
+    for (const uint32_t mode : {7, 0}) {
+        EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, mode));
+        EXPECT_EQ(ModeOf(bench.Handle), mode);
+    }
+}
+
 TEST(BrenqLoopback, LeavingFailsWhileTheFirmwareKeepsTheVebOrTheVsi) {
     for (const uint16_t opcode : {0x0243, 0x0211}) {
         BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);

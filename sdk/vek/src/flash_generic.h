@@ -4,10 +4,12 @@
 // bytes, values of several bytes lie low byte first. Calls on one adapter must not overlap.
 //
 // A transfer that needs flash ownership works under the one that the caller holds, if that is
-// enough, and leaves it held; otherwise it takes ownership itself and gives it back. Long transfers
-// through the window let go of it for a moment after every 4 KB, whoever took it.
+// enough, and leaves it held; otherwise it takes ownership itself and holds none afterwards.
 // Where the family keeps ownership, images, regions, erases and all programming over the pins or
-// the engine need it for writing: a refusal is their result, and nothing has changed.
+// the engine need it for writing: a refusal at the start is their result, and nothing has changed.
+// Window transfers let go of it for a moment after every 4 KB, whoever took it; the engine takes it
+// anew for every write command and every 16 KB erased. A refusal there is the result too: none is
+// held then, and the range may be left partly erased.
 #pragma once
 #include <cstdint>
 

@@ -183,6 +183,45 @@ TEST(FlashImage, EndsWhereOwnershipIsLost) {
     }
 }
 
+// The other agent may be done by the time the pins would ask.
+TEST(FlashImage, TriesNoOtherPathAfterARefusal) {
+    static uint32_t requests_until_refusal;
+    static decltype(VEK_ADAPTER_FUNCTION_TABLE::AcquireFlashOwnership) acquire;
+    for (const uint32_t refused : {1, 2}) {
+        BOARD_WITH_PATH board(kPaths[0]);
+        ASSERT_EQ(VekEraseFlashImage(board.Handle), VEK_SUCCESS);
+        requests_until_refusal = refused;
+        acquire = board.Handle->Table.AcquireFlashOwnership;
+        board.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            return --requests_until_refusal == 0 ? VEK_TIMEOUT : acquire(handle, mode);
+        };
+        const BYTES data(0x1001);
+        StartTrace(VEK_TRACE_FLASH);
+        EXPECT_EQ(_VekSerialFlashWriteImage(board.Handle, data.data(), data.size(), 0, nullptr),
+                  VEK_TIMEOUT);
+        EXPECT_TRUE(
+            Traced(refused == 1 ? "VekAcquireFlashOwnership failed" : "Lost flash access!\n"));
+        EXPECT_EQ(std::ranges::count(board.Flash, 0), (refused - 1) * 0x1000);
+        EXPECT_TRUE(board.HoldsNothing());
+    }
+}
+
+TEST(FlashImage, AShortWriteAsksForOwnershipOnce) {
+    BOARD_WITH_PATH board(kPaths[3]);
+    board.Serial.ProgramTime = 1;  // single bytes are not waited for
+    ASSERT_EQ(VekEraseFlashImage(board.Handle), VEK_SUCCESS);
+    const BYTES data = PatternBytes(16, 1);
+    board.GrantsLeft = 1;
+    EXPECT_EQ(_VekSerialFlashWriteImage(board.Handle, data.data(), data.size(), 0x1000, nullptr),
+              VEK_SUCCESS);
+    EXPECT_TRUE(board.Holds(data, 0x1000));
+
+    board.GrantsLeft = 1;
+    ASSERT_EQ(VekFlashWriteEnable(board.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekSerialFlashWrite32(board.Handle, 0, 0x44332211), VEK_SUCCESS);
+    EXPECT_TRUE(board.Holds({0x11, 0x22, 0x33, 0x44}));
+}
+
 TEST(FlashImage, WindowWriterNamesTheByteThatFailed) {
     BOARD_WITH_PATH board(kPaths[0]);
     const uint8_t data[] = {0, 0, 0xFF};

@@ -64,19 +64,26 @@ VEK_STATUS ReadHalves(VEK_STATUS (*read)(VEK_ADAPTER_HANDLE, uint32_t, Half*),
     return status;
 }
 
+VEK_STATUS ProgramByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    return WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+        SerialBeginAt(bus, SERIAL_PROGRAM, offset);
+        SerialSend(bus, value);
+        return SerialEnd(bus);
+    });
+}
+
 VEK_STATUS ProgramBytes(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t count,
                         uint32_t value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (!IsInsideSerialPart(handle, offset, count)) return VEK_FLASH_INDEX_BAD;
-    for (uint32_t i = 0; i < count; i++) {
-        const VEK_STATUS status = WithSerialBusForWriting(handle, [&](SERIAL_BUS* bus) {
-            SerialBeginAt(bus, SERIAL_PROGRAM, offset + i);
-            SerialSend(bus, static_cast<uint8_t>(value >> 8 * i));
-            return SerialEnd(bus);
-        });
-        if (status != VEK_SUCCESS) return status;
-    }
-    return VEK_SUCCESS;
+    // One ownership for all bytes, or a refusal could leave half a value.
+    return WithFlashToChange(handle, [&] {
+        VEK_STATUS status = VEK_SUCCESS;
+        for (uint32_t i = 0; i < count && status == VEK_SUCCESS; i++) {
+            status = ProgramByte(handle, offset + i, static_cast<uint8_t>(value >> 8 * i));
+        }
+        return status;
+    });
 }
 
 }  // namespace

@@ -76,31 +76,6 @@ VEK_STATUS ProgramMappedBytes(const TRANSFER& transfer, uint32_t count) {
     return VEK_SUCCESS;
 }
 
-// *denied: the failure is that ownership was not to be had, at the start or after a pause.
-VEK_STATUS WriteThroughMapping(const TRANSFER& transfer, bool* denied) {
-    VEK_ADAPTER_HANDLE handle = transfer.Handle;
-    *denied = false;
-    if (handle->Flash.FlashWindow == nullptr) {
-        VekDebugPrint(VEK_TRACE_FLASH, "Flash not mapped!");
-        return VEK_INVALID_PARAMETER;
-    }
-    uint32_t count = 0;
-    VEK_STATUS status = GetLengthInWindow(transfer, &count);
-    if (status != VEK_SUCCESS) return status;
-
-    bool started = false;
-    status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
-        started = true;
-        const VEK_STATUS result = ProgramMappedBytes(transfer, count);
-        *denied = !OwnsFlash(handle);
-        return result;
-    });
-    if (started) return status;
-    VekDebugPrint(VEK_TRACE_FLASH, "VekAcquireFlashOwnership failed");
-    *denied = IsFailureOfFamily(status);
-    return status;
-}
-
 // ---- Over the pins
 
 // Programs `count` bytes, all in one page, from the data's `index` on.
@@ -197,13 +172,39 @@ VEK_STATUS WriteOverPins(const TRANSFER& transfer) {
     return WithSerialBus(transfer.Handle, [&](SERIAL_BUS* bus) { return ReadBack(bus, transfer); });
 }
 
+// The pins take what lies behind the window, and everything when the window fails.
+VEK_STATUS WriteByAnyPath(const TRANSFER& transfer) {
+    const auto& [handle, data, length, offset, progress] = transfer;
+    const bool owned = OwnsFlash(handle);
+    VEK_STATUS status = _VekSerialFlashUsingBarsWriteImage(handle, data, length, offset, progress);
+    if (status == VEK_NOT_IMPLEMENTED) {
+        status = _VekSerialFlashWriteImageBytewise(handle, data, length, offset, progress);
+    }
+    if (status != VEK_SUCCESS) {
+        const bool lost = owned && !OwnsFlash(handle);  // somebody else works on the flash now
+        return lost ? status : WriteOverPins(transfer);
+    }
+    const uint32_t done = LengthBelow(offset, length, UsableFlashSize(handle));
+    if (done == length) return VEK_SUCCESS;
+    return WriteOverPins({handle, data + done, length - done, offset + done, progress});
+}
+
 }  // namespace
 
 VEK_STATUS _VekSerialFlashUsingBarsWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                               uint32_t length, uint32_t offset,
                                               VEK_FLASH_PROGRESS_CALLBACK progress) {
-    bool denied = false;
-    return WriteThroughMapping({handle, data, length, offset, progress}, &denied);
+    if (handle->Flash.FlashWindow == nullptr) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Flash not mapped!");
+        return VEK_INVALID_PARAMETER;
+    }
+    const TRANSFER transfer = {handle, data, length, offset, progress};
+    uint32_t count = 0;
+    const VEK_STATUS status = GetLengthInWindow(transfer, &count);
+    if (status != VEK_SUCCESS) return status;
+    return WithFlashOwnership(
+        handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED,
+        [&] { return ProgramMappedBytes(transfer, count); }, kFlashOwnershipRefused);
 }
 
 VEK_STATUS _VekSerialFlashWriteImageBytewise(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
@@ -237,18 +238,6 @@ VEK_STATUS _VekSerialFlashWriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* d
     if (!handle->Flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
     const uint32_t part_size = handle->Flash.FlashDeviceSize;
     if (part_size != 0 && !RangeFits(offset, length, part_size)) return VEK_FLASH_INDEX_BAD;
-
-    bool denied = false;
-    VEK_STATUS status = WriteThroughMapping({handle, data, length, offset, progress}, &denied);
-    if (denied) return status;  // somebody else works on the flash
-    if (status == VEK_NOT_IMPLEMENTED) {
-        status = _VekSerialFlashWriteImageBytewise(handle, data, length, offset, progress);
-    }
-    uint32_t done = 0;
-    if (status == VEK_SUCCESS) {
-        done = LengthBelow(offset, length, UsableFlashSize(handle));
-        if (done == length) return ReportEnd(progress, VEK_SUCCESS);
-    }
-    return ReportEnd(progress,
-                     WriteOverPins({handle, data + done, length - done, offset + done, progress}));
+    const TRANSFER transfer = {handle, data, length, offset, progress};
+    return ReportEnd(progress, WithFlashToChange(handle, [&] { return WriteByAnyPath(transfer); }));
 }

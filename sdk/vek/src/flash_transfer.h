@@ -78,24 +78,31 @@ inline VEK_STATUS WarnOfStrayRelease() {
 enum class FLASH_OWNERSHIP { REQUIRED, IF_KEPT };
 
 // Runs `work` under ownership of at least this mode, and gives back only what it took itself.
+// Read ownership is given up for write ownership, and not taken again. A refusal is the result.
 template <typename Work>
 VEK_STATUS WithFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t mode, FLASH_OWNERSHIP need,
-                              Work work) {
+                              Work work, const char* refusal_trace = nullptr) {
     if (mode == VEK_FLASH_OWNERSHIP_WRITE ? handle->Flash.WriteOwned : OwnsFlash(handle)) {
         return work();
     }
     VEK_STATUS status = VekAcquireFlashOwnership(handle, mode);
     if (status == VEK_NOT_IMPLEMENTED && need == FLASH_OWNERSHIP::IF_KEPT) return work();
-    if (status != VEK_SUCCESS) return status;
+    if (status != VEK_SUCCESS) {
+        if (refusal_trace != nullptr) VekDebugPrint(VEK_TRACE_FLASH, "%s", refusal_trace);
+        return status;
+    }
     status = work();
     if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
     return status;
 }
 
+constexpr char kFlashOwnershipRefused[] = "VekAcquireFlashOwnership failed";
+
 // For work that changes the flash: it is not begun while another agent owns that.
 template <typename Work>
 VEK_STATUS WithFlashToChange(VEK_ADAPTER_HANDLE handle, Work work) {
-    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::IF_KEPT, work);
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::IF_KEPT, work,
+                              kFlashOwnershipRefused);
 }
 
 // A long transfer lets the firmware at the flash after every so many bytes.

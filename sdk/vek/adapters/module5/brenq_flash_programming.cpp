@@ -161,14 +161,13 @@ VEK_STATUS _VekWqkWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
     }
     if (status != VEK_SUCCESS) return status;
 
-    bool owned = false;
-    status = WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
-        owned = true;
+    const auto write = [&] {
         VEK_STATUS written = EraseAndProgramDwords(handle, image, length, options, progress);
         if (written != VEK_SUCCESS) return written;
         if (keeps) written = UpdateChecksum(handle);
         ReportProgress(progress, 1, 1);
         return written;
-    });
-    return owned ? status : TraceFlashFailure(status, "ERROR: Failed to acquire flash ownership\n");
+    };
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, write,
+                              "ERROR: Failed to acquire flash ownership\n");
 }

@@ -200,15 +200,35 @@ TEST(BrenqFlash, AFailedReadOfTheControlRegisterStartsNoErase) {
 }
 
 TEST(BrenqFlash, ARegionIsWrittenByTheGenericServices) {
-    for (const char* settings : {"blank=1", "direct=1"}) {
-        SCOPED_TRACE(settings);
-        BRENQ_OPEN_BENCH bench(settings);
-        std::ranges::fill(BrenqModelFlash(bench.Device).subspan(0x30'0000, 4), 0);
-        const BYTES data = {1, 2, 3, 4};
-        EXPECT_EQ(VekWriteFlashRegionEx(bench.Handle, data.data(), 4, 0x30'0000,
+    constexpr uint32_t kStart = 0x30'0000;
+    struct {
+        const char* settings;
+        bool caller_locks;
+    } const cases[] = {
+        {"blank=1", false},
+        {"direct=1", false},
+        {"direct=1", true},
+        {"direct=1 hold=nvm", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.settings << ", caller locks: " << c.caller_locks);
+        BRENQ_OPEN_BENCH bench(c.settings);
+        const uint32_t length = 0x1004;  // with a pause for the firmware
+        std::ranges::fill(BrenqModelFlash(bench.Device).subspan(kStart, length), 0);
+        BYTES data(0x1000, 0xFF);
+        data.insert(data.end(), {1, 2, 3, 4});
+        if (c.caller_locks) {
+            ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, VEK_FLASH_OWNERSHIP_WRITE),
+                      VEK_SUCCESS);
+        }
+        const uint32_t lock = BrenqModelNvmAccess(bench.Device);
+        EXPECT_EQ(VekWriteFlashRegionEx(bench.Handle, data.data(), length, kStart,
                                         VEK_FLASH_OVERWRITE_MAC, nullptr),
                   VEK_SUCCESS);
-        EXPECT_EQ(BytesAt(bench.Device, 0x30'0000, 4), data);
+        EXPECT_EQ(BytesAt(bench.Device, kStart, length), data);
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), lock);
+        EXPECT_EQ(OwnsFlash(bench.Handle), c.caller_locks);
+        EXPECT_EQ(IsBrenqToolsQueueFree(bench.Device), !c.caller_locks);
     }
 }
 

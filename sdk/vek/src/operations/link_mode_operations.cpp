@@ -69,10 +69,9 @@ VEK_STATUS VekGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes, u
     LINK_MODE_LIST list;
     const VEK_STATUS status = ListSupportedModes(handle, &list);
     *count = list.Count;
-    if (status != VEK_SUCCESS) return status;
     if (modes == nullptr || room != list.Count) return VEK_NOT_ENOUGH_SPACE;
     std::copy_n(list.Codes, list.Count, modes);
-    return VEK_SUCCESS;
+    return status;
 }
 
 VEK_STATUS VekSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {

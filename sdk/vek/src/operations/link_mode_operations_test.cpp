@@ -59,6 +59,14 @@ TEST(LinkMode, ListIsHandedOutOnlyForItsExactLength) {
         EXPECT_EQ(count, 2u);
         EXPECT_EQ(modes[1], room == 2 ? 22u : 0u);
     }
+
+    // A family without a list has none of any length but 0.
+    adapter.Table.GetSupportedLinkMode = nullptr;
+    uint32_t mode = 0;
+    uint32_t count = 1;
+    EXPECT_EQ(VekGetSupportedLinkMode(adapter.Handle, nullptr, &count), VEK_NOT_ENOUGH_SPACE);
+    EXPECT_EQ(count, 0u);
+    EXPECT_EQ(VekGetSupportedLinkMode(adapter.Handle, &mode, &count), VEK_NOT_IMPLEMENTED);
 }
 
 TEST(LinkMode, IsSetOnlyWhenItIsSupportedAndNew) {

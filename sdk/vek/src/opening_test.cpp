@@ -6,6 +6,9 @@
 #include "module5/brenq_fixture.h"
 #include "vek/pci.h"
 
+// Null in a build without a sanitizer.
+extern "C" [[gnu::weak]] size_t __sanitizer_get_current_allocated_bytes();
+
 namespace {
 
 constexpr VEK_DEVICE_LOCATION kFunction0 = BareLocation(3, 0);
@@ -137,17 +140,24 @@ TEST(Opening, AFailureOfAnyStepCostsNothing) {
     }
 }
 
+// Also sees what the bench does not count: driver contexts, registry keys, device sets.
+size_t HeapBytes() {
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : 0;
+}
+
 TEST(Opening, TenThousandInARowLeaveNothingBehind) {
     BRENQ_BENCH bench;
     VEK_DEVICE_LOCATION listed;
     ASSERT_EQ(VekFindFullDeviceLocation(&kFunction0, &listed), VEK_SUCCESS);
+    size_t settled = 0;
     for (int round = 0; round < 10'000; ++round) {
-        // The admin queue's rings make an opening slow: most rounds go without.
-        const VEK_INIT_FLAGS flags = round % 100 == 0 ? kBrenqOwnQueueFlags : 0;
+        const VEK_INIT_FLAGS flags = round % 100 == 0 ? kBrenqOwnQueueFlags : kBrenqToolsFlags;
+        if (round == 1000) settled = HeapBytes();
         ASSERT_EQ(VekInitializeAdapter(&listed, nullptr, &bench.Handle, flags), VEK_SUCCESS);
         bench.Close();
         ASSERT_EQ(bench.Leftovers(), "");
     }
+    EXPECT_LT(HeapBytes(), settled + 9000);  // less than a byte a round
 }
 
 }  // namespace

@@ -252,7 +252,7 @@ VEK_STATUS VekGetPirTable(void* table, uint32_t* size) {
         copied = CopyPirTable(area, header, table, size);
     });
     VekFreeMemory(header);
-    return mapped != VEK_SUCCESS ? mapped : copied;
+    return VekFirstFailure(mapped, copied);
 }
 
 uint64_t _VekScanChunkForIscsiBootTable(uint64_t start, uint32_t length) {

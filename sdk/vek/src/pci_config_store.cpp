@@ -59,8 +59,7 @@ VEK_STATUS RestoreOtherFunctions(const VEK_DEVICE_LOCATION& location) {
         const VEK_DEVICE_LOCATION other = WithFunction(location, function);
         const int32_t index = VekFindStorageForConfigSpace(&other, nullptr);
         if (index < 0 || IsEmpty(PciExpConfigStore[index])) continue;
-        const VEK_STATUS status = WriteBack(other, PciExpConfigStore[index]);
-        if (first_failure == VEK_SUCCESS) first_failure = status;
+        first_failure = VekFirstFailure(first_failure, WriteBack(other, PciExpConfigStore[index]));
     }
     return first_failure;
 }
@@ -136,6 +135,5 @@ VEK_STATUS _VekRestoreConfigSpace(const VEK_DEVICE_LOCATION* location) {
     }
     const VEK_STATUS status = WriteBack(*location, PciExpConfigStore[index]);
     if (!VekIsMultiFunctionDevice(*location)) return status;
-    const VEK_STATUS others = RestoreOtherFunctions(*location);
-    return status != VEK_SUCCESS ? status : others;
+    return VekFirstFailure(status, RestoreOtherFunctions(*location));
 }

@@ -179,8 +179,18 @@ TEST(BrenqImageUpdate, AFlatImageIsTwoModulesAndBothMustBeThere) {
     const uint32_t end = StartOf(bench.Image, 0x42) + 0x20'0000;
     EXPECT_EQ(VekWriteSharedFlashImageEx(bench.Handle, bench.Image.data(), end - 1, 0, nullptr),
               VEK_INVALID_PARAMETER);
+    for (const uint32_t word : {0x44, 0x42}) {
+        const uint16_t pointer = WordOf(bench.Image, word);
+        const auto last_page = static_cast<uint16_t>(0x8000 | (bench.Length() / 4096 - 1));
+        for (const uint16_t beyond : {last_page, uint16_t{0xFFFE}}) {
+            SetWordOf(bench.Image, word, beyond);
+            EXPECT_EQ(bench.Write(), VEK_INVALID_PARAMETER) << word << " " << beyond;
+        }
+        SetWordOf(bench.Image, word, pointer);
+    }
     EXPECT_TRUE(bench.FlashEquals(bench.Old));
 
+    reported_percentages.clear();
     ASSERT_EQ(bench.Write(), VEK_SUCCESS);
     EXPECT_TRUE(bench.Holds(bench.Image, 0x44) && bench.Holds(bench.Image, 0x42));
     EXPECT_FALSE(bench.TookWord(kFillingWord));

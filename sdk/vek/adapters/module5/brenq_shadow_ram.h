@@ -17,7 +17,7 @@ VEK_STATUS _VekBrenqReadShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, ui
 VEK_STATUS _VekBrenqReadShadowRamBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word,
                                           uint32_t word_count, uint16_t* buffer);
 
-// The word reaches the flash with the next checksum update.
+// The word reaches the flash with the next checksum update; with a blank NVM it never does.
 VEK_STATUS _VekBrenqWriteShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 
 // Stores the checksum and waits until the firmware has written the shadow RAM to the flash.

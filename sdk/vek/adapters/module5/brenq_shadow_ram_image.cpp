@@ -379,8 +379,13 @@ VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* im
     for (const uint32_t word : kKeptPointerWords) {
         if (word >= word_count) break;
         if (word == kPointerOfDiscreteOnly && handle->MacType != VEK_MAC_BRENQ_DISCRETE) continue;
-        const VEK_STATUS status = VekReadEeprom16(handle, word, &image[word]);
-        if (status != VEK_SUCCESS) return status;
+        uint16_t pointer = 0;
+        const VEK_STATUS status = VekReadEeprom16(handle, word, &pointer);
+        if (status == VEK_SUCCESS) {
+            image[word] = pointer;
+        } else if (!_VekBrenqHw(handle)->nvm.blank) {
+            return status;
+        }
     }
     return VEK_SUCCESS;
 }

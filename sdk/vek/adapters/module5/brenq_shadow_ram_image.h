@@ -41,7 +41,8 @@ VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, 
                                                      uint8_t overwrite_pointers,
                                                      const uint16_t* current);
 
-// Copies the adapter's pointers to its modules into the image.
+// Copies the adapter's pointers to its modules into the image. With a blank NVM, whose words the
+// second generation cannot read at all, a pointer that cannot be read stays as the image has it.
 VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count);
 

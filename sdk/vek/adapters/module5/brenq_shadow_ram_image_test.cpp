@@ -113,6 +113,19 @@ TEST(BrenqShadowRamImage, WithABlankNvmTheWordsGoThroughTheRegisters) {
     ExpectNothingHeld(bench.Device);
 }
 
+// Its words are read by command, which the firmware does not serve then.
+TEST(BrenqShadowRamImage, ABlankSecondGenerationGetsTheImagesOwnPointers) {
+    BRENQ_OPEN_BENCH bench(std::string(kSecondGeneration) + " blank=1 flash=1");
+    WORDS expected = NewRelease(BrenqModelShadowRam(bench.Device));
+    expected[0x46] = 0x1234;
+    WORDS image = expected;
+    image[kLanAddress] = 0x1234;
+    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+              VEK_SUCCESS);
+    EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == expected);
+    ExpectNothingHeld(bench.Device);
+}
+
 // Makes the first event fail, then the second, until a run meets no failure.
 template <typename Run>
 void FailEachInTurn(MACHINE_EVENT event, Run run) {

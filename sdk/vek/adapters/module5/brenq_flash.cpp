@@ -1,5 +1,6 @@
 #include "module5/brenq_flash.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "adapter.h"
@@ -209,7 +210,8 @@ VEK_STATUS WriteByteThroughWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, ui
 
 VEK_STATUS WriteValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value, uint32_t size) {
     if (!_VekBrenqBypassesFirmware(handle)) return VEK_NOT_IMPLEMENTED;
-    if (!RangeFits(offset, size, handle->Flash.FlashDeviceSize)) return VEK_INVALID_PARAMETER;
+    if (!RangeFits(offset, size, _VekBrenqProgrammableFlashSize(handle)))
+        return VEK_INVALID_PARAMETER;
 
     const bool through_window =
         handle->Flash.FlashWindow != nullptr && _VekBrenqHw(handle)->nvm.blank;
@@ -369,6 +371,11 @@ VEK_STATUS _VekBrenqWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uin
 
 VEK_STATUS _VekBrenqWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
     return WriteValue(handle, offset, value, sizeof value);
+}
+
+uint32_t _VekBrenqProgrammableFlashSize(VEK_ADAPTER_HANDLE handle) {
+    constexpr uint32_t kReach = MaxBits(BRENQ_BYTE_PROGRAMMER_OFFSET) + 1;
+    return std::min(handle->Flash.FlashDeviceSize, kReach);
 }
 
 VEK_STATUS _VekBrenqProgramFlashByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {

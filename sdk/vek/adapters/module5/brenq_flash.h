@@ -33,6 +33,10 @@ VEK_STATUS _VekBrenqReadFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8
 VEK_STATUS _VekBrenqReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t* value);
 VEK_STATUS _VekBrenqReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);
 
+// How much of the part the embedded processor reaches, however small the window is: its offsets
+// wrap at 16 MB.
+uint32_t _VekBrenqProgrammableFlashSize(VEK_ADAPTER_HANDLE handle);
+
 // A value that does not lie inside the part is refused, for the part would wrap around.
 // Through the window (blank NVM) the least significant byte lands at `offset`; through the
 // embedded processor (all other cases) the most significant one.

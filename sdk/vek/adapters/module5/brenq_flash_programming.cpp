@@ -127,8 +127,7 @@ VEK_STATUS _VekBrenqWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
 VEK_STATUS _VekBrenqWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                       uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
     VekTraceEntry();
-    // The embedded processor reaches the whole part, however small the window is.
-    if (length > handle->Flash.FlashDeviceSize) return VEK_FLASH_IMAGE_BAD;
+    if (length > _VekBrenqProgrammableFlashSize(handle)) return VEK_FLASH_IMAGE_BAD;
     bool keeps = false;
     VEK_STATUS status = DecideOnKeeping(handle, options, &keeps);
     if (status == VEK_SUCCESS && keeps) {

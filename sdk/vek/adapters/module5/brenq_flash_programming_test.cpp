@@ -83,6 +83,18 @@ TEST(BrenqFlashProgramming, RefusesBeforeTheEraseWhatIsTooLongOrHasNoPlaceForThe
     }
 }
 
+TEST(BrenqFlashProgramming, OnAPartOf32MegabytesNothingWrapsOntoItsStart) {
+    constexpr uint32_t kReach = 16 << 20;
+    BRENQ_IMAGE_BENCH bench("direct=1");
+    bench.Handle->Flash.FlashDeviceSize = 2 * kReach;
+    const FLASH_BYTES old = bench.Image;
+    bench.Image.assign(kReach + 1, 0xFF);
+    bench.Image.back() = 0;
+    EXPECT_EQ(Write(bench, VEK_FLASH_OVERWRITE_MAC), VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(VekWriteFlash8(bench.Handle, kReach, 0), VEK_INVALID_PARAMETER);
+    EXPECT_TRUE(bench.FlashEquals(old));
+}
+
 TEST(BrenqFlashProgramming, ReportsEveryStepThatFails) {
     struct {
         const char* what;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
@@ -54,6 +55,24 @@ TEST(BrenqRss, APacketReachesTheQueueOfItsHash) {
         ASSERT_EQ(SendBrenqFrame(bench.Handle, SampleSegment(253)), VEK_SUCCESS);
         EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, 0).size(), 64u);
     }
+}
+
+TEST(BrenqRssThreads, TwoQueuesAreReadAtOnce) {
+    BRENQ_LOOPBACK_BENCH bench;
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RX_CHECKSUM), VEK_SUCCESS);
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+    for (const uint32_t queue : {0, 2})
+        ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
+    constexpr uint32_t kFrames = 50;
+    for (uint32_t i = 0; i < 2 * kFrames; ++i)
+        ASSERT_EQ(SendBrenqFrame(bench.Handle, SampleSegment(i % 2 == 0 ? 6 : 253)), VEK_SUCCESS);
+    const auto receive = [&](uint32_t queue, uint8_t protocol) {
+        uint32_t flags = 0;
+        for (uint32_t i = 0; i < kFrames; ++i)
+            EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, queue, &flags), SampleSegment(protocol));
+    };
+    std::jthread other(receive, 2, 253);
+    receive(0, 6);
 }
 
 TEST(BrenqRss, NoRefusalIsLostAmongTheOtherOffloads) {

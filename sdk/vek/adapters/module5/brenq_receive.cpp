@@ -72,7 +72,9 @@ uint32_t EndOfPacketFlags(uint64_t status) {
 
 uint32_t _VekBrenqDecodeReceivePacketType(VEK_ADAPTER_HANDLE handle, const BRENQ_SLOT& descriptor) {
     if (GetBits(descriptor.Second, RX_HASH_STATE) != kHashAndTypeValid) return 0;
-    handle->LastReceiveHash = Low(GetBits(descriptor.First, RX_HASH));
+    // The threads of all receive queues share this word.
+    __atomic_store_n(&handle->LastReceiveHash, Low(GetBits(descriptor.First, RX_HASH)),
+                     __ATOMIC_RELAXED);
     for (const auto& row : kPacketTypes) {
         if (row.Type == GetBits(descriptor.Second, RX_PACKET_TYPE)) return row.Flags;
     }

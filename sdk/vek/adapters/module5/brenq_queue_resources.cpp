@@ -69,9 +69,10 @@ VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* r
     if (status != VEK_SUCCESS) return status;
 
     brenq_transmit_state& state = ring->transmit;
-    state.buffer_indexes = VekAllocate<uint32_t>(count);
+    const uint32_t indexes = 2 * count;  // the ring's and the shadow ring's
+    state.buffer_indexes = VekAllocate<uint32_t>(indexes);
     if (state.buffer_indexes == nullptr) return VEK_ALLOCATION_FAILED;
-    std::fill_n(state.buffer_indexes, count, VEK_NO_TRANSMIT_BUFFER);
+    std::fill_n(state.buffer_indexes, indexes, VEK_NO_TRANSMIT_BUFFER);
     state.head_writeback = VekAllocateDeviceDmaMemory(handle, sizeof(uint32_t), kHeadAlignment,
                                                       &state.head_writeback_physical);
     if (state.head_writeback == nullptr) return VEK_ALLOCATION_FAILED;
@@ -82,9 +83,7 @@ VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* r
 
 void FreeTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     brenq_transmit_state& state = ring->transmit;
-    for (uint32_t slot = 0; state.buffer_indexes != nullptr && slot < ring->count; ++slot) {
-        _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
-    }
+    if (state.buffer_indexes != nullptr) _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
     FreeDma(handle, &ring->ring, &ring->ring_physical, "Freeing TX descriptors.\n");
     FreeDma(handle, &state.head_writeback, &state.head_writeback_physical,
             "Freeing TX Head write-back memory.\n");
@@ -282,11 +281,10 @@ void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle) {
     if (pool.Entries != nullptr) (void)_VekFreeTransmitBuffers(handle);
 }
 
-void _VekBrenqReleaseSlotBuffer(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
-                                uint32_t slot) {
-    uint32_t& index = ring->transmit.buffer_indexes[slot];
-    if (index == VEK_NO_TRANSMIT_BUFFER) return;
-    // Refused when the pool was reset meanwhile.
-    (void)_VekReleaseTransmitBuffer(handle, &index, queue);
-    index = VEK_NO_TRANSMIT_BUFFER;
+void _VekBrenqReleaseQueueBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring,
+                                  uint32_t queue) {
+    for (uint32_t slot = 0; slot < ring.count; ++slot) {
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(ring, slot));
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(ring, slot));
+    }
 }

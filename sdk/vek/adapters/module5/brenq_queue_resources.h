@@ -41,6 +41,6 @@ VEK_STATUS _VekBrenqFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint
 // would not stop, and is left to the controller for good.
 void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle);
 
-// Gives the pool back the buffer that a slot of a transmit queue holds, if any.
-void _VekBrenqReleaseSlotBuffer(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
-                                uint32_t slot);
+// Gives the pool back every buffer of a transmit queue, posted or loaded.
+void _VekBrenqReleaseQueueBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring,
+                                  uint32_t queue);

@@ -8,7 +8,9 @@ struct brenq_transmit_state {
     uint32_t next_to_use;  // the tail
     uint32_t free_count;
     uint32_t reserved;
-    uint32_t* buffer_indexes;  // for each slot its entry in the transmit pool; all ones: none
+    // Entries of the transmit pool, all ones for none: one for each slot of the ring, then one for
+    // each slot of the shadow ring, which can be loaded while the ring's slot is still in flight.
+    uint32_t* buffer_indexes;
     uint64_t head_writeback_physical;
     void* head_writeback;
 };

@@ -79,9 +79,7 @@ void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     brenq_transmit_state& state = ring->transmit;
     VekKernelMemset(ring->ring, 0, ring->count * sizeof(BRENQ_SLOT));
     VekKernelMemset(state.head_writeback, 0, sizeof(uint32_t));
-    for (uint32_t slot = 0; slot < ring->count; ++slot) {
-        _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
-    }
+    _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
     state.next_to_use = state.next_to_clean = state.reserved = 0;
     state.free_count = ring->count;
 }

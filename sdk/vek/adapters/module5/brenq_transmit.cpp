@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_osdep.h"
-#include "module5/brenq_queue_resources.h"
 #include "module5/brenq_transmit_descriptors.h"
 
 namespace {
@@ -42,13 +42,6 @@ VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uin
     VekDebugPrint(VEK_TRACE_ERROR, "Index was invalid at %d re-reading Tail Offset\n", *tail);
     *tail = brenq_read_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue));
     return *tail < ring.count ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
-}
-
-// The slot may still hold a buffer that was loaded and never sent.
-void GiveSlotBuffer(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
-                    uint32_t slot, uint32_t buffer) {
-    _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
-    ring->transmit.buffer_indexes[slot] = buffer;
 }
 
 bool FitsBuffer(VEK_ADAPTER_HANDLE handle, uint32_t length) {
@@ -98,7 +91,7 @@ VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
 
     uint32_t& slot = ring->transmit.next_to_clean;
     for (; slot != head; slot = _VekBrenqNextIndex(slot, ring->count)) {
-        _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot));
     }
     return VEK_SUCCESS;
 }
@@ -106,19 +99,13 @@ VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
 // A context descriptor is never written back, so it counts as free also while it waits.
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
-    brenq_transmit_state& state = ring->transmit;
-    uint32_t slot = state.next_to_use;
-    // Slots before next_to_clean were collected earlier: a buffer there is loaded, not sent.
-    bool sent = false;
+    uint32_t slot = ring->transmit.next_to_use;
     for (uint32_t available = 0; available < ring->count; ++available) {
         const BRENQ_SLOT descriptor = ReadSlot(*ring, slot);
         const bool unused = descriptor.First == 0 && descriptor.Second == 0;
-        const bool done = GetBits(descriptor.Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
-        sent |= available != 0 && slot == state.next_to_clean;
-        if (done && sent) {
-            _VekBrenqReleaseSlotBuffer(handle, ring, queue, slot);
-            state.next_to_clean = _VekBrenqNextIndex(slot, ring->count);
-        } else if (!done && !unused && !_VekBrenqIsContextDescriptor(descriptor)) {
+        if (GetBits(descriptor.Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE) {
+            _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot));
+        } else if (!unused && !_VekBrenqIsContextDescriptor(descriptor)) {
             VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                           "Desc index %d not clean, TX resources available: %d, 0x%08x'0x%08x "
                           "0x%08x'0x%08x\n",
@@ -152,6 +139,10 @@ struct BATCH {
     uint32_t Packets;
 };
 
+uint32_t SlotsPerPacket(VEK_ADAPTER_HANDLE handle) {
+    return _VekBrenqInterface(handle)->VsiLoopback ? 2 : 1;
+}
+
 // Goes on with fewer packets when the pool runs out.
 VEK_STATUS CopyBatchToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH* batch) {
     uint32_t copied = 0;
@@ -179,7 +170,7 @@ void FillShadowRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t 
                     const BATCH& batch, uint32_t slot, uint32_t transmissions) {
     const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     const auto append = [&](const BRENQ_SLOT& descriptor, uint32_t buffer) {
-        GiveSlotBuffer(handle, ring, queue, slot, buffer);
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(*ring, slot), buffer);
         *_VekBrenqShadowSlot(*ring, slot) = descriptor;
         slot = _VekBrenqNextIndex(slot, ring->count);
     };
@@ -214,21 +205,29 @@ VEK_STATUS LoadBatch(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t
     return status;
 }
 
+VEK_STATUS LimitToFreeSlots(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count) {
+    uint32_t available = 0;
+    const VEK_STATUS status = _VekBrenqGetTransmitDescriptorCountOnQueue(handle, queue, &available);
+    *count = std::min(*count, available);
+    return status;
+}
+
 // Lowers *count to what can be sent now.
 VEK_STATUS PrepareToFire(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue,
                          const void* data, uint32_t length, uint32_t packet_length,
                          uint32_t* count) {
     if (data == nullptr) {
-        uint32_t available = 0;
-        const VEK_STATUS status =
-            _VekBrenqGetTransmitDescriptorCountOnQueue(handle, queue, &available);
-        *count = std::min(*count, available);
+        const VEK_STATUS status = LimitToFreeSlots(handle, queue, count);
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
         return status;
     }
-    const VEK_STATUS status = VekLoadPackets(handle, queue, data, length, packet_length, count);
+    VEK_STATUS status = VekLoadPackets(handle, queue, data, length, packet_length, count);
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
-    if (status == VEK_SUCCESS && *count == ring.count) *count -= kSpareSlots;
+    if (status != VEK_SUCCESS || *count != ring.count) return status;
+
+    // The whole ring was loaded, busy or not, but the tail must not pass the head.
+    status = LimitToFreeSlots(handle, queue, count);
+    *count -= *count % SlotsPerPacket(handle);
     return status;
 }
 
@@ -299,7 +298,9 @@ VEK_STATUS _VekBrenqTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, 
         posted.Second |= PutBits(uint64_t{0}, BRENQ_TX_SIZE, length);
     }
     uint32_t& slot = ring->transmit.next_to_use;
-    GiveSlotBuffer(handle, ring, queue, slot, buffer);
+    // A packet that was loaded for this slot and never sent has lost its turn.
+    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(*ring, slot));
+    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
     WriteSlot(*ring, slot, posted);
     slot = _VekBrenqNextIndex(slot, ring->count);
     if (!is_context) brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
@@ -337,7 +338,7 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
                                                     : GetBits(ReadSlot(*ring, last).Second,
                                                               BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
         if (done) {
-            _VekBrenqReleaseSlotBuffer(handle, ring, queue, last);
+            _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, last));
             return VEK_SUCCESS;
         }
         VekDelayMicroseconds(1);
@@ -379,7 +380,7 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;
 
-    const uint32_t slots_per_packet = _VekBrenqInterface(handle)->VsiLoopback ? 2 : 1;
+    const uint32_t slots_per_packet = SlotsPerPacket(handle);
     const uint32_t slots = wanted == kWholeRing ? ring->count : std::min(wanted, available);
     const uint32_t transmissions = slots / slots_per_packet;
     const BATCH batch = {static_cast<const uint8_t*>(data), packet_length, nullptr,
@@ -400,6 +401,9 @@ VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
     if (*count == 0) return status;
 
     for (uint32_t i = 0; i < *count; ++i) {
+        const uint32_t buffer =
+            std::exchange(_VekBrenqLoadedBuffer(*ring, slot), VEK_NO_TRANSMIT_BUFFER);
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
         WriteSlot(*ring, slot, *_VekBrenqShadowSlot(*ring, slot));
         slot = _VekBrenqNextIndex(slot, ring->count);
     }

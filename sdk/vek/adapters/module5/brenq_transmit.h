@@ -1,5 +1,6 @@
 // Sending packets. Their data is copied into buffers of the adapter's pool, which return to it when
-// a count or a confirmation finds them sent. Threads may work at once on different queues.
+// a count or a confirmation finds them sent. Threads may work at once on different queues, unless
+// they use offloads: the adapter has one configuration record for all queues.
 //
 // `flags` may be null, which sends a whole packet without a tag.
 #pragma once
@@ -50,8 +51,9 @@ VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
 // loopback a packet takes two descriptors.
 VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Loads `data` unless it is null, then sends *count prepared descriptors with one move of the tail
-// and answers how many it sent. Descriptors can be sent again and again, but their buffers return
-// to the pool after the first time: nothing else may be sent meanwhile.
+// Loads `data` unless it is null, then sends *count prepared descriptors, as far as the ring has
+// room, with one move of the tail and answers how many it sent. Descriptors can be sent again and
+// again, but their buffers return to the pool after the first time: nothing else may be sent
+// meanwhile.
 VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);

@@ -225,6 +225,35 @@ TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
 }
 
+TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        SCOPED_TRACE(method);
+        BRENQ_LOOPBACK_BENCH bench;
+        Restart(bench.Handle, method);
+        BrenqModelHoldTransmit(bench.Device, true);
+        for (uint32_t i = 0; i < 10; ++i)
+            ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64, i)), VEK_SUCCESS);
+        const BRENQ_FRAME loaded = BrenqTestFrame(64, 99);
+        uint32_t count = 0;
+        for (uint32_t load = 0; load < kPoolSize; ++load) {  // once round the pool
+            count = UINT32_MAX;
+            ASSERT_EQ(VekLoadPackets(bench.Handle, 0, loaded.data(), 64, 64, &count), VEK_SUCCESS);
+            ASSERT_EQ(count, 64u);
+        }
+        count = UINT32_MAX;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, loaded.data(), 64, 64, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 52u);
+        EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 11);
+
+        BrenqModelHoldTransmit(bench.Device, false);
+        for (uint32_t i = 0; i < 62; ++i)
+            ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), i < 10 ? BrenqTestFrame(64, i) : loaded);
+        EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);  // twelve slots are still loaded
+        Restart(bench.Handle, method);
+        EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
+    }
+}
+
 // ---- Offloads
 
 // Ethernet, IPv4 from 10.0.0.1 to 10.0.0.2, TCP with sequence number 0x1000; no checksums.

@@ -27,6 +27,14 @@ bool reads_by_command(const brenq_hw* hw) {
     return (hw->flags & BRENQ_FLAG_NVM_READ_BY_COMMAND) != 0;
 }
 
+// A lost read gives all ones, or 0 where it is a request to the kernel driver. A register may
+// really hold either, so the second look decides.
+uint32_t read_confirmed(brenq_hw* hw, uint32_t offset) {
+    const uint32_t value = brenq_read_register(hw, offset);
+    if (value != 0 && value != BRENQ_REGISTER_UNREADABLE) return value;
+    return brenq_read_register(hw, offset);
+}
+
 // ---- The lock
 
 struct lock_attempt {
@@ -71,9 +79,7 @@ bool fetch_word(brenq_hw* hw, uint16_t word, uint16_t* value) {
     if (wait_for_done(hw, &control) != BRENQ_SUCCESS) return false;
     if (GetBits(control, GLNVM_SRCTL_WORD) != word) return false;  // done with an earlier request
 
-    uint32_t data = brenq_read_register(hw, BRENQ_SHADOW_RAM_DATA);
-    if (data == BRENQ_REGISTER_UNREADABLE) data = brenq_read_register(hw, BRENQ_SHADOW_RAM_DATA);
-    *value = GetBits(data, BRENQ_SHADOW_RAM_DATA_READ);
+    *value = GetBits(read_confirmed(hw, BRENQ_SHADOW_RAM_DATA), BRENQ_SHADOW_RAM_DATA_READ);
     return true;
 }
 
@@ -208,11 +214,11 @@ brenq_status read_pba_text(brenq_hw* hw, word_reader read_word, char* text, uint
 
 brenq_status brenq_init_nvm(brenq_hw* hw) {
     VekTraceEntry();
-    const uint32_t size = GetBits(brenq_read_register(hw, BRENQ_NVM_STATUS), BRENQ_NVM_STATUS_SIZE);
+    const uint32_t size = GetBits(read_confirmed(hw, BRENQ_NVM_STATUS), BRENQ_NVM_STATUS_SIZE);
     // The largest size comes out as 0, with which no word can be read.
     hw->nvm.shadow_ram_words = static_cast<uint16_t>(kSmallestShadowRamWords << size);
 
-    const uint32_t control = brenq_read_register(hw, BRENQ_FLASH_CONTROL);
+    const uint32_t control = read_confirmed(hw, BRENQ_FLASH_CONTROL);
     hw->nvm.blank = GetBits(control, BRENQ_FLASH_CONTROL_VALID_NVM) == 0;
     if (hw->nvm.blank) {
         brenq_trace("NVM init error: unsupported blank mode.\n");

@@ -15,6 +15,8 @@
 namespace {
 
 constexpr uint32_t kDmaAlignment = 4096;
+constexpr uint32_t kCopyAttempts = 2;
+constexpr uint32_t kComparedBytes = 512;  // at a time
 constexpr uint32_t kSendPolls = 250;
 constexpr uint32_t kSlowBoardSendPolls = 40'000;
 constexpr uint32_t kSimulatedPostDelayMs = 10;
@@ -298,17 +300,44 @@ brenq_status check_command(brenq_hw* hw, const payload& buffer,
     return BRENQ_SUCCESS;
 }
 
-// Returns the slot that it used.
-uint16_t post(brenq_hw* hw, brenq_aq_desc desc, const payload& buffer,
-              const brenq_aq_cmd_details& details) {
+bool dma_equals(const void* dma, const void* host, uint32_t size) {
+    for (uint32_t done = 0; done < size; done += kComparedBytes) {
+        const uint8_t* expected = static_cast<const uint8_t*>(host) + done;
+        const uint32_t length = std::min(size - done, kComparedBytes);
+        uint8_t found[kComparedBytes] = {static_cast<uint8_t>(~*expected)};  // if this copy is lost
+        brenq_copy_memory(found, static_cast<const uint8_t*>(dma) + done, length,
+                          BRENQ_DMA_TO_HOST);
+        if (std::memcmp(found, expected, length) != 0) return false;
+    }
+    return true;
+}
+
+// A copy through the kernel driver has no result, and a lost one leaves what was there before: the
+// firmware would run an old command, or write an old buffer to the NVM.
+bool copy_checked(void* to, const void* from, uint32_t size, brenq_copy_direction direction) {
+    if (to == nullptr) return true;
+    for (uint32_t attempt = 0; attempt < kCopyAttempts; ++attempt) {
+        brenq_copy_memory(to, from, size, direction);
+        if (VekIsMapToUserEnabled()) return true;
+        const bool to_dma = direction == BRENQ_HOST_TO_DMA;
+        if (to_dma ? dma_equals(to, from, size) : dma_equals(from, to, size)) return true;
+    }
+    return false;
+}
+
+// False: the slot could not be filled, and the firmware is not told of it.
+bool post(brenq_hw* hw, brenq_aq_desc desc, const payload& buffer,
+          const brenq_aq_cmd_details& details) {
     brenq_adminq_ring& ring = hw->aq.send;
     const uint16_t slot = ring.next_to_use;
     slot_details(ring, slot) = details;
     if (buffer.data != nullptr) {
-        brenq_copy_memory(ring.buffers[slot].address, buffer.data, buffer.size, BRENQ_HOST_TO_DMA);
-        attach_buffer(&desc, ring.buffers[slot], buffer.size);
+        const brenq_dma_mem& dma = ring.buffers[slot];
+        if (!copy_checked(dma.address, buffer.data, buffer.size, BRENQ_HOST_TO_DMA)) return false;
+        attach_buffer(&desc, dma, buffer.size);
     }
-    write_slot(ring, slot, desc);
+    if (!copy_checked(slot_address(ring, slot), &desc, sizeof desc, BRENQ_HOST_TO_DMA))
+        return false;
 
     brenq_trace("AQTX: desc and buffer:\n");
     brenq_dump_aq_descriptor(hw, BRENQ_DEBUG_DESCRIPTORS, &desc, buffer.data, buffer.size);
@@ -316,11 +345,18 @@ uint16_t post(brenq_hw* hw, brenq_aq_desc desc, const payload& buffer,
 
     ring.next_to_use = slot_after(ring, slot);
     if (!details.postpone) brenq_write_register(hw, ring.registers.tail, ring.next_to_use);
-    return slot;
+    return true;
+}
+
+// Behind the last slot the head is 0, which is also what a reset and a lost request make of it.
+bool is_done(brenq_hw* hw) {
+    if (!brenq_adminq_send_done(hw)) return false;
+    if (hw->aq.send.next_to_use != 0) return true;
+    return brenq_adminq_send_queue_enabled(hw) && brenq_adminq_send_done(hw);
 }
 
 bool is_done_within(brenq_hw* hw, uint32_t milliseconds) {
-    for (uint32_t waited = 0; !brenq_adminq_send_done(hw); ++waited) {
+    for (uint32_t waited = 0; !is_done(hw); ++waited) {
         if (waited == milliseconds) return false;
         VekDelayMilliseconds(1);
     }
@@ -329,8 +365,10 @@ bool is_done_within(brenq_hw* hw, uint32_t milliseconds) {
 
 brenq_status take_result(brenq_hw* hw, uint16_t slot, brenq_aq_desc* desc, const payload& buffer) {
     const brenq_adminq_ring& ring = hw->aq.send;
-    *desc = read_slot(ring, slot);
-    brenq_copy_memory(buffer.reply, ring.buffers[slot].address, buffer.size, BRENQ_DMA_TO_HOST);
+    if (!copy_checked(desc, slot_address(ring, slot), sizeof *desc, BRENQ_DMA_TO_HOST) ||
+        !copy_checked(buffer.reply, ring.buffers[slot].address, buffer.size, BRENQ_DMA_TO_HOST)) {
+        return BRENQ_AQ_FAILED;
+    }
     if (desc->retval != 0) brenq_trace("AQTX: Command completed with error 0x%X.\n", desc->retval);
     hw->aq.last_send_retval = GetBits(desc->retval, kRetvalCode);
     return hw->aq.last_send_retval == 0 ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
@@ -345,7 +383,8 @@ brenq_status run_command(brenq_hw* hw, brenq_aq_desc* desc, const payload& buffe
     status = check_command(hw, buffer, details);
     if (status != BRENQ_SUCCESS) return status;
 
-    const uint16_t slot = post(hw, *desc, buffer, details);
+    const uint16_t slot = hw->aq.send.next_to_use;
+    if (!post(hw, *desc, buffer, details)) return BRENQ_AQ_FAILED;
     const bool completed = is_done_within(hw, details.asynchronous ? 0 : hw->aq.send_timeout);
     if (completed) status = take_result(hw, slot, desc, buffer);
 

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr uint16_t kPlainCommand = 0x0302;
+constexpr uint32_t kSendLength = 0x80200;
 constexpr uint32_t kSendHead = 0x80300;
 constexpr uint32_t kReceiveHead = 0x80380;
 
@@ -72,6 +73,19 @@ TEST(BrenqAdminQueue, StartsAndStopsWithTheRegistersInOrder) {
 
     EXPECT_EQ(brenq_adminq_start(hw), -63);
     EXPECT_EQ(Send(hw), 0) << "the refused start has left the queue running";
+}
+
+TEST(BrenqAdminQueue, AResetDoesNotPassForTheAnswerToTheLastSlot) {
+    BRENQ_HW_BENCH bench;
+    const brenq_adminq_ring& ring = bench.Hw->aq.send;
+    while (ring.next_to_use != ring.count - 1) ASSERT_EQ(Send(bench.Hw), 0);
+    bench.Switches.Intercept = [&](BRENQ_MODEL_COMMAND&) {
+        for (const uint32_t cleared : {kSendHead, kSendLength}) {
+            BrenqModelForceBits(bench.Device, cleared, UINT32_MAX, 0);
+        }
+        return false;
+    };
+    EXPECT_EQ(Send(bench.Hw), -54);
 }
 
 TEST(BrenqAdminQueue, StopLeavesTheToolsRegistersToTheirOwner) {

@@ -37,6 +37,20 @@ TEST(BrenqNvm, TakesSizeAndModeFromTheRegisters) {
     EXPECT_TRUE(bench.Opcodes().empty());
 }
 
+// Taken for blank, a sound NVM would be written past the firmware.
+TEST(BrenqNvmStart, ALostReadChangesNeitherSizeNorMode) {
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
+        BRENQ_HW_BENCH bench("", kDriverMode);
+        for (const uint32_t n : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << "event " << event << " n " << n);
+            MachineFail(event, n);
+            EXPECT_EQ(brenq_init_nvm(bench.Hw), 0);
+            EXPECT_TRUE(MachineFailed());
+            EXPECT_EQ(bench.Hw->nvm.shadow_ram_words, 32768);
+        }
+    }
+}
+
 TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
     using B = BRENQ_HW_BENCH&;
     const struct {
@@ -212,15 +226,17 @@ TEST(BrenqNvmChecksum, NoLostAccessGivesAWrongSum) {
         {kSecondGeneration, MACHINE_COMMAND},
         {kSecondGeneration, MACHINE_READ},
         {kSecondGeneration, MACHINE_WRITE},
+        {"", MACHINE_REQUEST},
+        {kSecondGeneration, MACHINE_REQUEST},
     };
     for (auto [settings, event] : cases) {
-        BRENQ_HW_BENCH bench(settings);
+        BRENQ_HW_BENCH bench(settings, event == MACHINE_REQUEST ? kDriverMode : "");
         bench.Hw->nvm.shadow_ram_words = 2048;
         FillWithPattern(bench, 1, 0x20);
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
         uint16_t right = 0;
         ASSERT_EQ(brenq_calc_nvm_checksum(bench.Hw, &right), 0);
-        for (uint32_t n = 1; n <= 20; ++n) {
+        for (uint32_t n = 1; n <= 40; ++n) {
             SCOPED_TRACE(testing::Message() << settings << " event " << event << " n " << n);
             MachineFail(event, n);
             uint16_t checksum = 0xDEAD;

@@ -16,6 +16,7 @@ constexpr VEK_DEBUG_MASK kTrace = VEK_TRACE_HARDWARE_CODE;
 constexpr uint16_t kEventBufferSize = 4096;
 
 constexpr uint32_t kToolsSendLength = BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_LENGTH;
+constexpr uint32_t kToolsReceiveLength = BRENQ_TOOLS_QUEUE + BRENQ_AQ_RECEIVE_LENGTH;
 
 // Other agents go by the send length, so the receive ring is cleared before it.
 constexpr REGISTER_STEP kHandBack[] = {
@@ -114,11 +115,11 @@ VEK_STATUS _VekBrenqAcquireToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
         VekInitializeAdminQ(handle, hw->aq.receive_entries) != VEK_SUCCESS) {
         return VEK_RESOURCE_UNAVAILABLE;
     }
-    if (!IsEnabled(hw, kToolsSendLength)) {
-        TakeFreeToolsQueue(hw);
-    } else if (!ToolsBaseIsOurRing(hw)) {
-        return VEK_RESOURCE_UNAVAILABLE;
-    }
+    const bool enabled = IsEnabled(hw, kToolsSendLength);
+    if (enabled && !ToolsBaseIsOurRing(hw)) return VEK_RESOURCE_UNAVAILABLE;
+    // Ours without a reference, it was only half handed back: with its head at 0 the firmware would
+    // run the old slots again.
+    if (!enabled || brenq->ToolsAdminQReferences == 0) TakeFreeToolsQueue(hw);
     ++brenq->ToolsAdminQReferences;
     return VEK_SUCCESS;
 }
@@ -129,8 +130,9 @@ VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
     if (_VekBrenqUsesBaseDriver(handle)) return VEK_SUCCESS;
     if (!brenq->AdminQInitialized || !hw->aq.tools_queue) return VEK_RESOURCE_UNAVAILABLE;
 
-    // A send ring that was disabled while we held it still counts: our receive ring may be live.
-    const bool in_use = IsEnabled(hw, kToolsSendLength) || brenq->ToolsAdminQReferences > 0;
+    // Our receive ring may be live although the send ring is disabled.
+    const bool in_use = IsEnabled(hw, kToolsSendLength) || brenq->ToolsAdminQReferences > 0 ||
+                        IsEnabled(hw, kToolsReceiveLength);
     if (!ToolsBaseIsOurRing(hw) || !in_use) {
         // A reset took the queue from us. A reference that stayed would keep the next one for ever.
         if (brenq->ToolsAdminQReferences > 0) --brenq->ToolsAdminQReferences;

@@ -96,6 +96,18 @@ TEST(BrenqToolsQueue, IsFreeAfterTheAdaptersReleaseHoweverItWasLeft) {
     }
 }
 
+TEST(BrenqToolsQueue, RecoversFromEveryLostWriteOfTheHandBack) {
+    for (uint32_t n = 1; n <= 6; ++n) {
+        SCOPED_TRACE(n);
+        BRENQ_OPEN_BENCH bench;
+        ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
+        MachineFail(MACHINE_WRITE, n);
+        (void)_VekBrenqReleaseToolsAdminQ(bench.Handle);
+        ASSERT_TRUE(MachineFailed());
+        EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x6000, 0x1234), VEK_SUCCESS);
+    }
+}
+
 TEST(BrenqSendCommand, TellsTheOutcomesApart) {
     for (const VEK_INIT_FLAGS flags : {kBrenqToolsFlags, kBrenqOwnQueueFlags}) {
         SCOPED_TRACE(flags);

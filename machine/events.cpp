@@ -112,6 +112,12 @@ bool MachineFailed() {
     return events.Failed;
 }
 
+uint32_t MachineEventsUntilFailure(MACHINE_EVENT event) {
+    EVENTS& events = MachinePart<EVENTS>();
+    const std::lock_guard lock(events.Mutex);
+    return events.UntilFailure[event];
+}
+
 bool MachineCommandFails(MACHINE_DEVICE* device, uint64_t opcode, uint64_t value) {
     return MachineEventFails(MACHINE_COMMAND, device, opcode, value);
 }

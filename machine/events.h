@@ -25,3 +25,6 @@ inline bool MachineEventFails(MACHINE_EVENT event, MACHINE_DEVICE* device, uint6
 
 // Counts a call of one of the platform's services. True: it is to fail.
 bool MachineServiceFails(const char* name);
+
+// What is left of the n of MachineFail. With an n that is never reached, a test can count events.
+uint32_t MachineEventsUntilFailure(MACHINE_EVENT event);

@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "adapter.h"
 #include "computer_fixture.h"
 #include "inventory.h"
 #include "machine/brenq/brenq_model.h"
+#include "machine/events.h"
 #include "metadata.h"
 #include "program.h"
 #include "program_fixture.h"
@@ -235,11 +238,29 @@ struct FAULT {
 
 struct SetLinkModeFaults : testing::TestWithParam<FAULT> {};
 
+const std::string kSmallAdapter = "adapter 0:3:0.0 brenq flash=1\nadapter 0:3:0.1 brenq flash=1\n";
+
+// What must hold after any /SET=4x10, however it went.
+void ExpectHonestOutcome(const RUN& run, const std::vector<uint16_t>& before) {
+    ExpectToolsQueueFree();
+    EXPECT_TRUE(IsUntouched(before, First()));
+    EXPECT_EQ(MachineStrayAccesses(), 0u);
+    if (run.ExitCode == 0) {
+        EXPECT_EQ(run.Output, kDone);
+        ExpectSaved(kCodeOf4x10);
+        return;
+    }
+    EXPECT_EQ(run.Output.find("Done."), std::string::npos);
+    EXPECT_NE(run.Output, "");
+    MachineRestart();
+    EXPECT_EQ(BrenqModelWord(First(), kChecksumWord), BrenqModelChecksum(First()));
+}
+
 TEST_P(SetLinkModeFaults, NoFailureLooksLikeSuccess) {
     uint32_t failed_runs = 0;
     for (uint32_t n = 1; !HasFailure(); ++n) {
         SCOPED_TRACE(n);
-        MachineStart("adapter 0:3:0.0 brenq flash=1\nadapter 0:3:0.1 brenq flash=1\n");
+        MachineStart(kSmallAdapter.c_str());
         const std::vector<uint16_t> before = BrenqModelShadowRam(First());
         BrenqModelSwitches(First()).Failure = GetParam().Kind;
         MachineFail(GetParam().Event, n);
@@ -251,20 +272,9 @@ TEST_P(SetLinkModeFaults, NoFailureLooksLikeSuccess) {
         if (BrenqModelNvmAccess(First()) != 0) {
             EXPECT_EQ(opcodes.back(), kReleaseLock);
         }
-        ExpectToolsQueueFree();
-        EXPECT_TRUE(IsUntouched(before, First()));
         EXPECT_EQ(MachineAllocations(), 0u);
-        EXPECT_EQ(MachineStrayAccesses(), 0u);
-        if (run.ExitCode == 0) {
-            EXPECT_EQ(run.Output, kDone);
-            ExpectSaved(kCodeOf4x10);
-        } else {
-            ++failed_runs;
-            EXPECT_EQ(run.Output.find("Done."), std::string::npos);
-            EXPECT_NE(run.Output, "");
-            MachineRestart();
-            EXPECT_EQ(BrenqModelWord(First(), kChecksumWord), BrenqModelChecksum(First()));
-        }
+        ExpectHonestOutcome(run, before);
+        if (run.ExitCode != 0) ++failed_runs;
     }
     EXPECT_GT(failed_runs, 10u);
 }
@@ -275,5 +285,51 @@ INSTANTIATE_TEST_SUITE_P(
                     FAULT{"Unanswered", MACHINE_COMMAND, BRENQ_MODEL_FAILURE::SILENCE},
                     FAULT{"NoMemory", MACHINE_ALLOCATION, BRENQ_MODEL_FAILURE::ERROR}),
     [](const testing::TestParamInfo<FAULT>& fault) { return fault.param.Name; });
+
+// The numbers of the accesses around the write lock, the configuration write and the checksum
+// write, and a few from the sum between them. There are too many for a run each.
+std::set<uint32_t> AccessesThatMatter(const std::string& computer, MACHINE_EVENT event) {
+    MachineStart(computer.c_str());
+    const auto so_far = [event] { return UINT32_MAX - MachineEventsUntilFailure(event); };
+    std::map<uint16_t, uint32_t> last_sent;
+    BrenqModelSwitches(First()).Intercept = [&](BRENQ_MODEL_COMMAND& command) {
+        last_sent[command.Request.Opcode()] = so_far();
+        return false;
+    };
+    MachineFail(event, UINT32_MAX);
+    EXPECT_EQ(RunUtility({"/SET=4x10", "/NIC=1"}).Output, kDone);
+    BrenqModelSwitches(First()).Intercept = nullptr;
+
+    std::set<uint32_t> numbers;
+    const auto add = [&](uint32_t first, uint32_t last, uint32_t step) {
+        for (uint32_t n = first; n <= std::min(last, so_far()); n += step) numbers.insert(n);
+    };
+    add(last_sent[kRequestLock] - 12, last_sent[kWriteConfiguration] + 12, 1);
+    add(last_sent[kWriteConfiguration], last_sent[kWriteNvm], 9001);
+    add(last_sent[kWriteNvm] - 12, last_sent[kReleaseLock] + 12, 1);
+    return numbers;
+}
+
+struct SetLinkModeLosses : testing::TestWithParam<MACHINE_EVENT> {};
+
+TEST_P(SetLinkModeLosses, NoLostAccessLooksLikeSuccess) {
+    const MACHINE_EVENT event = GetParam();
+    const std::string computer = kSmallAdapter + (event == MACHINE_REQUEST ? kDriverMode : "");
+    for (const uint32_t n : AccessesThatMatter(computer, event)) {
+        SCOPED_TRACE(n);
+        MachineStart(computer.c_str());
+        const std::vector<uint16_t> before = BrenqModelShadowRam(First());
+        MachineFail(event, n);
+        const RUN run = RunUtility({"/SET=4x10", "/NIC=1"});
+        ASSERT_TRUE(MachineFailed());
+        if (run.ExitCode != 0) {
+            EXPECT_EQ(BrenqModelNvmAccess(First()), 0u);
+        }
+        ExpectHonestOutcome(run, before);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(OneAtATime, SetLinkModeLosses,
+                         testing::Values(MACHINE_READ, MACHINE_WRITE, MACHINE_REQUEST));
 
 }  // namespace

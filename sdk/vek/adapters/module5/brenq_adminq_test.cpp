@@ -194,9 +194,9 @@ TEST(BrenqAdminQueue, CarriesFullBuffersBothWaysAroundTheRing) {
             std::iota(buffer.begin(), buffer.end(), i);
             const std::vector<uint8_t> reversed(buffer.rbegin(), buffer.rend());
             brenq_aq_desc desc = brenq_aq_build(kPlainCommand, {{AqDword(16), i}});
-            ASSERT_EQ(brenq_aq_send_buffer(bench.Hw, &desc, BRENQ_TO_FIRMWARE, buffer.data(), 4096,
-                                           nullptr),
-                      0);
+            desc.flags |= brenq_aq_buffer_flags(BRENQ_TO_FIRMWARE, buffer.size());
+            const auto send = i % 2 == 0 ? brenq_send_aq_command : brenq_adminq_post_command;
+            ASSERT_EQ(send(bench.Hw, &desc, buffer.data(), 4096, nullptr), 0);
             ASSERT_EQ(desc.param1, i + 1);
             ASSERT_EQ(buffer, reversed);
         }

@@ -41,6 +41,22 @@ TEST(BrenqImageValidation, EachCheckSeesItsOwnFieldInEverySignedModule) {
     }
 }
 
+TEST(BrenqImageValidation, SignedModulesDependOnControllerAndLayout) {
+    const std::pair<const char*, std::vector<uint32_t>> cases[] = {
+        {"", {1, 2, 7, 15}},
+        {kIntegrated, {7, 8, 15}},
+        {"nvm=flat", {7, 13}},
+    };
+    for (const auto& [settings, expected] : cases) {
+        BRENQ_OPEN_BENCH bench(settings);
+        std::vector<uint32_t> found;
+        for (uint32_t module = 0; module < 32; ++module) {
+            if (_VekBrenqIsSignedFlashModule(bench.Handle, module)) found.push_back(module);
+        }
+        EXPECT_EQ(found, expected) << settings;
+    }
+}
+
 TEST(BrenqImageValidation, ComparesTwoFpaSizesInTheValidBank) {
     BRENQ_IMAGE_BENCH bench;
     MoveToSecondBank(bench.Image);

@@ -124,6 +124,8 @@ TEST(BrenqHmc, ADirectSegmentGoesWithItsLastUser) {
     CACHE_BENCH bench;
     ASSERT_EQ(bench.SetUp(64, BRENQ_HMC_DIRECT_ONLY), 0);
     ASSERT_EQ(brenq_add_sd_table_entry(bench.Hw, bench.Hmc, 0, BRENQ_HMC_SD_DIRECT, 4096), 0);
+    ASSERT_EQ(brenq_add_sd_table_entry(bench.Hw, bench.Hmc, 0, BRENQ_HMC_SD_DIRECT, 4096), 0);
+    EXPECT_EQ(brenq_release_direct_sd_reference(bench.Hmc, 0), -63);
     EXPECT_EQ(brenq_invalidate_direct_sd(bench.Hw, bench.Hmc, 0, false), -64);
     using enum BRENQ_MODEL_SEGMENT;
     for (const BRENQ_MODEL_SEGMENT afterwards : {DIRECT, INVALID, INVALID}) {
@@ -148,6 +150,15 @@ TEST(BrenqHmc, APagedSegmentOutlivesItsLastPageAndTakesTheCallersOwn) {
     uint8_t* address = nullptr;
     EXPECT_EQ(brenq_hmc_get_object_va(bench.Hw, &address, BRENQ_HMC_RX_CONTEXT, 1), 0);
     EXPECT_EQ(address, static_cast<uint8_t*>(page.address) + 1024 + 32);
+
+    EXPECT_EQ(brenq_remove_pd_bp(bench.Hw, bench.Hmc, 0), 0);
+    EXPECT_EQ(brenq_release_paged_sd_reference(bench.Hmc, 0), 0);
+    bench.Forget();
+    EXPECT_EQ(brenq_invalidate_paged_sd(bench.Hw, bench.Hmc, 0, false), -64);
+    EXPECT_EQ(brenq_invalidate_paged_sd(bench.Hw, bench.Hmc, 0, true), 0);
+    EXPECT_EQ(bench.Writes(),
+              (REGISTER_WRITES{{0xC0200, 0}, {0xC0100, 0x800}, {0xC0000, 0x80000000}}));
+    EXPECT_EQ(bench.Segment(), BRENQ_MODEL_SEGMENT::INVALID);
     EXPECT_EQ(brenq_shutdown_lan_hmc(bench.Hw), 0);
     brenq_free_dma_mem(bench.Hw, &page);
 }

@@ -64,10 +64,14 @@ TEST(BrenqQueues, ContextsDescribeRingsAndSettings) {
     BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
     _VekBrenqInterface(bench.Handle)->MainVsi.properties.first_queue_set_handle = 0x155;
     bench.Handle->EnabledOffloads = VEK_CAPABILITY_TIME_SYNC;
+    EXPECT_EQ(VekGetDefaultResourceCalculationMethod(bench.Handle, BRENQ_RECEIVE), 1u);
+    EXPECT_EQ(VekGetDefaultResourceCalculationMethod(bench.Handle, BRENQ_TRANSMIT), 5u);
     EXPECT_EQ(VekSetResourceCalculationMethod(bench.Handle, 4, BRENQ_RECEIVE),
               VEK_INVALID_PARAMETER);
     ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, 4, BRENQ_TRANSMIT), VEK_SUCCESS);
+    EXPECT_EQ(VekGetRxDescriptorType(bench.Handle), 0u);
     ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekGetRxDescriptorType(bench.Handle), 1u);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
 
     const auto words = [&](bool transmit) {
@@ -165,6 +169,11 @@ TEST(BrenqQueues, QueuesChosenBeforeAStartWorkAfterIt) {
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
     const BRENQ_FRAME frame = BrenqTestFrame(64);
     EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 64, 0, nullptr), VEK_SUCCESS);
+    for (const uint32_t queue : {0, 7}) {
+        brenq_queue_ring ring;
+        ASSERT_EQ(VekGetTransmitDescriptorByIndex(bench.Handle, queue, &ring), VEK_SUCCESS);
+        EXPECT_EQ(ring.transmit.next_to_use, queue == 7 ? 1u : 0u);
+    }
 
     EXPECT_FALSE(VekIsQueueEnabled(bench.Handle, 5, BRENQ_RECEIVE));
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 5), VEK_SUCCESS);

@@ -10,6 +10,7 @@
 #include "generic_tests.h"
 #include "test_frame.h"
 #include "tulm/feature_tests.h"
+#include "tulm/test_support.h"
 #include "tulm/traffic_tests.h"
 
 namespace {
@@ -195,6 +196,28 @@ TEST(EngineCalls, TheAdapterIsStartedAsEachTestNeedsIt) {
     EXPECT_EQ(watched.Settings.LoopbackMode, TULM_LOOPBACK_MAC);
 }
 
+TEST(EngineCalls, TheBuilderGetsADestinationAndALengthThatFitsAPacket) {
+    const struct {
+        const uint8_t* destination;
+        uint32_t length;
+        const char* call;
+    } cases[] = {
+        {kResponder, 100, "build(2,100)"},
+        {nullptr, 20'000, "build(255,16384)"},
+        {nullptr, 0x1'0040, "build(255,64)"},  // only the low 16 bits count
+    };
+    WATCHED_ENGINE watched;
+    TULM_TXRX_PARAMETERS parameters{};
+    std::vector<uint8_t> packet(TULM_MAX_PACKET_SIZE);
+    for (const auto& c : cases) {
+        EXPECT_NE(TulmBuildTestPacket(watched.Adapter, &parameters, c.destination, c.length,
+                                      nullptr, packet.data()),
+                  0);
+        EXPECT_EQ(watched.TakeCalls(), c.call);
+    }
+    EXPECT_EQ(TulmBuildTestPacket(watched.Adapter, &parameters, nullptr, 100, nullptr, nullptr), 0);
+}
+
 VEK_STATUS RunStation(const char* call, TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                       TULM_TXRX_PARAMETERS* parameters) {
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
@@ -265,4 +288,12 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
     EXPECT_NE(peer->PacketContext, nullptr);
     return engine->Run("peer");
+}
+
+uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*, const uint8_t* destination,
+                              uint16_t dataLength, const uint8_t*, uint8_t*) {
+    if (engine == nullptr) return 0;
+    engine->Note("build(" + std::to_string(destination[0]) + "," + std::to_string(dataLength) +
+                 ")");
+    return dataLength;
 }

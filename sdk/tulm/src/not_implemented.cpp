@@ -62,8 +62,8 @@ VEK_STATUS _TulmTestRegistersFromTable(TULM_ADAPTER_NODE*, TULM_REGISTER_TEST_RO
     return VEK_NOT_IMPLEMENTED;
 }
 
-uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*, const uint8_t*, uint16_t,
-                              const uint8_t*, uint8_t*) {
+[[gnu::weak]] uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
+                                            const uint8_t*, uint16_t, const uint8_t*, uint8_t*) {
     return 0;
 }
 

@@ -35,6 +35,19 @@ TEST(StatusString, IsCutToTheBufferAndSaysWhatItNeeds) {
     }
 }
 
+TEST(NewParameters, HaveTheDefaultsOnlyOnRequestAndAreNullWithoutMemory) {
+    LISTED_ADAPTER listed;
+    for (const bool defaults : {false, true}) {
+        TULM_TXRX_PARAMETERS* parameters = TulmCreateTxrxParameters(defaults);
+        ASSERT_NE(parameters, nullptr);
+        EXPECT_EQ(parameters->ClearStatsCounts, defaults);
+        EXPECT_EQ(parameters->PacketFormat, defaults ? 0xFFFF'FFFF'FF02'0000 : 0);
+        VekFreeMemory(parameters);
+    }
+    MachineFail(MACHINE_ALLOCATION, 1);
+    EXPECT_EQ(TulmCreateTxrxParameters(true), nullptr);
+}
+
 TEST(InterruptSetUp, GivesEveryVectorAWordOrLeavesNothingBehind) {
     WATCHED_ADAPTER watched;
     const VEK_ADAPTER_HANDLE handle = watched.Adapter->VekHandle;

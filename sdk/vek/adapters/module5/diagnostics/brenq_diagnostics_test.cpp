@@ -151,7 +151,7 @@ TEST(BrenqDiagnostics, TheWaitForALinkFollowsTheCable) {
     EXPECT_EQ(TulmGetLinkStateStruct(listed.Adapter)->LinkSpeedDuplex, 0x200u);
 }
 
-TEST(BrenqDiagnostics, PacketTestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
+TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     LISTED_ADAPTER listed;
     ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
     TULM_ADAPTER_NODE* adapter = listed.Adapter;
@@ -162,7 +162,15 @@ TEST(BrenqDiagnostics, PacketTestsWithoutAnIdentifierDoNotPassWithoutARunEither)
     ASSERT_EQ(TulmEnableMultiQueueReceive(adapter, 0), VEK_SUCCESS);
     const auto stopAtOnce = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
     ASSERT_EQ(TulmRegisterProgressCallback(adapter, stopAtOnce, 1, &stop), VEK_SUCCESS);
+    TULM_REGISTER_TEST_ROW row{};
+    uint8_t lanes[4];
     const VEK_STATUS results[] = {
+        TulmTestRegistersFromTable(adapter, &row, 1, nullptr),
+        TulmSendCommandPacket(adapter, TulmGetMacAddress(adapter), 0, nullptr, 0),
+        TulmRunIeeeTest(adapter, 0, &stop, 0),
+        TulmRunIeeeTestWithParameters(adapter, 0, 0, 0, &stop),
+        TulmGetIeeeLaneTestEnables(adapter, lanes),
+        TulmSetIeeeLaneTestEnables(adapter, 0),
         TulmTestMultispeedNetwork(adapter, 0, true, &stop),
         TulmFindResponder(adapter, responder, nullptr, &stop),
         TulmMultiQueueReceive(adapter, nullptr, &stop),

@@ -244,13 +244,22 @@ bool SwitchDwqlMode(VEK_ADAPTER_HANDLE handle, bool on, bool (*enable)(VEK_ADAPT
     return false;
 }
 
+bool SwitchQlxMode(VEK_ADAPTER_HANDLE handle, bool on,
+                   uint8_t (*set)(VEK_ADAPTER_HANDLE, uint8_t)) {
+    if (!_VekBrenqHasQlxPhy(handle)) return false;
+    if (set(handle, on) == on) return true;
+    // The first lanes alone would pass for the whole loopback at the next request.
+    if (on) set(handle, false);
+    return false;
+}
+
 bool SwitchMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool on) {
     switch (mode) {
         case VEK_LOOPBACK_MAC:
             return _VekBrenqSetLoopbackOnSwitch(handle, mode, on) == VEK_SUCCESS &&
                    _VekBrenqSetLoopbackModeMac(handle, on);
         case VEK_LOOPBACK_PHY:
-            if (_VekBrenqHasQlxPhy(handle)) return _VekBrenqQlxSetPmaLoopback(handle, on) == on;
+            if (!HasDwqlPhy(handle)) return SwitchQlxMode(handle, on, _VekBrenqQlxSetPmaLoopback);
             return SwitchDwqlMode(handle, on, _VekBrenqEnablePhyLoopbackDwql,
                                   _VekBrenqDisablePhyLoopbackDwql);
         case VEK_LOOPBACK_EXTERNAL:
@@ -259,7 +268,7 @@ bool SwitchMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool on) {
         case VEK_LOOPBACK_SWITCH:
             return _VekBrenqSetLoopbackOnSwitch(handle, mode, on) == VEK_SUCCESS;
         case VEK_LOOPBACK_PCS:
-            return _VekBrenqHasQlxPhy(handle) && _VekBrenqQlxSetPcsLoopback(handle, on) == on;
+            return SwitchQlxMode(handle, on, _VekBrenqQlxSetPcsLoopback);
     }
     return false;
 }

@@ -8,6 +8,7 @@
 #include "machine/brenq/phy_model.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_hw_fixture.h"
+#include "module5/brenq_phy_fixture.h"
 #include "module5/brenq_traffic_fixture.h"
 
 namespace {
@@ -202,6 +203,19 @@ TEST(BrenqLoopback, ADwqlLoopbackThatDoesNotComeUpIsUndone) {
         EXPECT_EQ(BrenqModelPhyRegister(bench.Device, 4, 0xC444), 0);
         EXPECT_EQ(BrenqModelPhyRegister(bench.Device, 1, 0xE400), 0);
         EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0);
+    }
+}
+
+TEST(BrenqLoopback, AQlxLoopbackThatFailsHalfWayIsUndone) {
+    for (const uint32_t mode : {2, 7}) {
+        BRENQ_PHY_BENCH bench(kQlxAdapter);
+        const auto enter = [&] {
+            return _VekBrenqSetLoopbackMode(bench.Handle, mode) ? VEK_SUCCESS : VEK_TIMEOUT;
+        };
+        bench.StallEachFrame(enter, [&] {
+            EXPECT_EQ(ModeOf(bench.Handle), 0u);
+            EXPECT_TRUE(bench.FirmwareIsInCharge());
+        });
     }
 }
 

@@ -100,6 +100,11 @@ TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {
     ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 0), VEK_SUCCESS);
     ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 1, BRENQ_VLAN_PORT, 350), VEK_SUCCESS);
     EXPECT_EQ(Echo(bench.Handle, FrameTo(own)), FrameTo(own, 350));
+    for (const uint16_t opcode : {0x0212, 0x0211}) {
+        BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN, 1);
+        EXPECT_EQ(_VekBrenqChangeVlanTag(bench.Handle, 351), VEK_ADMINQ_COMMAND_FAILED);
+        EXPECT_EQ(Echo(bench.Handle, FrameTo(own)), FrameTo(own, 350));
+    }
     ASSERT_EQ(_VekBrenqChangeVlanTag(bench.Handle, 351), VEK_SUCCESS);
     EXPECT_TRUE(Echo(bench.Handle, FrameTo(own)).empty());
     ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 0, BRENQ_VLAN_PORT, 350), VEK_SUCCESS);

@@ -136,6 +136,8 @@ TEST(PciCommandRegister, GainsItsBitsAndLosesNoneNorAnyStatus) {
         EXPECT_EQ(_VekReadPciConfig16(adapter.Handle, kCommandByte), c.after);
         EXPECT_EQ(_VekReadPciConfig16(adapter.Handle, kCommandByte + 2), 0x2000);
         EXPECT_EQ(trace.Count("Updating PCI command register"), c.before != c.after);
+        EXPECT_EQ(_VekWritePciConfig16(adapter.Handle, kCommandByte + 2, 0x2000), VEK_SUCCESS);
+        EXPECT_EQ(MachinePeekConfig(adapter.Device, kCommandByte, 4), c.after);
     }
 }
 
@@ -248,6 +250,10 @@ TEST(PagedPhyRegister, HasItsPageAboveTheLowFiveBits) {
     uint16_t reg = 0;
     EXPECT_EQ(_VekGenericReadPhyRegister16Ex(adapter.Handle, 2, 0x25, &reg), VEK_SUCCESS);
     EXPECT_EQ(reg, 0x45);
+    adapter.Table.WritePhyRegister16 = [](VEK_ADAPTER_HANDLE, uint32_t number, uint16_t value) {
+        return number == 0x45 && value == 7 ? VEK_SUCCESS : VEK_INVALID_PHY_REGISTER;
+    };
+    EXPECT_EQ(_VekGenericWritePhyRegister16Ex(adapter.Handle, 2, 0x25, 7), VEK_SUCCESS);
 }
 
 TEST(DerivedMacAddress, CountsInTheThirdByteWithoutCarry) {
@@ -257,6 +263,21 @@ TEST(DerivedMacAddress, CountsInTheThirdByteWithoutCarry) {
     EXPECT_EQ(_VekDeriveMacAddress(address.data(), 255, derived.data()), VEK_INVALID_PARAMETER);
     EXPECT_EQ(_VekDeriveMacAddress(address.data(), 1, derived.data()), VEK_SUCCESS);
     EXPECT_EQ(derived, ADDRESS({1, 2, 0, 4, 5, 6}));
+}
+
+TEST(StringToUpper, ChangesOnlyTheSmallLetters) {
+    char text[] = "`az{AZ 9\xE4";
+    _VekStringToUpper(text);
+    EXPECT_STREQ(text, "`AZ{AZ 9\xE4");
+    _VekStringToUpper(nullptr);
+}
+
+TEST(QuirkDevice, IsKnownByItsDeviceIdAlone) {
+    for (const uint16_t device : {0x1014, 0x1078, 0x1209, 0x2459, 0x245D, 0x1580}) {
+        const PCI_DEVICE header = _VekHeaderFromIds({0x1014, device, 0, 0, 0});
+        EXPECT_EQ(VekIsQuirkDeviceId(&header), device != 0x1580) << device;
+    }
+    EXPECT_FALSE(VekIsQuirkDeviceId(nullptr));
 }
 
 TEST(DeviceIdOverride, LeavesOutWhatIsAllOnes) {

@@ -125,6 +125,23 @@ TEST(ManageabilityChecksums, AreUpdatedAndVerifiedInAnImageAndOnTheDevice) {
     }
 }
 
+TEST(ManageabilityChecksums, ComeBeforeTheEepromsOwnWhichDoesNotDependOnThem) {
+    for (const bool erased : {false, true}) {
+        IMAGE image = ImageWithAreas();
+        if (erased) image[0x10] = 0xFFFF;
+        BOARD_WITH_WORDS board(image);
+        board.Handle->Table.VerifyOrUpdateManageabilityChecksums = kChecks[2].run;
+        // This family's checksum covers just the area's check word.
+        board.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+            uint16_t word = 0;
+            EXPECT_EQ(VekReadEeprom16(handle, kChecks[2].word, &word), VEK_SUCCESS);
+            return VekWriteEeprom16(handle, 0x3F, word);
+        };
+        EXPECT_EQ(VekUpdateAllEepromChecksums(board.Handle), VEK_SUCCESS);
+        EXPECT_EQ(board.Words[0x3F], erased ? image[kChecks[2].word] : kChecks[2].value);
+    }
+}
+
 TEST(ManageabilityChecksums, StoreNothingAfterAFailedAccess) {
     for (const CHECK& check : kChecks) {
         SCOPED_TRACE(check.what);

@@ -69,6 +69,11 @@ TEST(FlashEngine, MovesSingleValuesAcrossAPageEnd) {
     uint32_t dword = 0;
     EXPECT_EQ(_VekFlswReadFlash32(board.Handle, 0x101, &dword), VEK_SUCCESS);
     EXPECT_EQ(dword, 0x66554433u);
+    uint16_t word = 0;
+    uint8_t byte = 0;
+    EXPECT_EQ(_VekFlswReadFlash16(board.Handle, 0xFF, &word), VEK_SUCCESS);
+    EXPECT_EQ(_VekFlswReadFlash8(board.Handle, 0x104, &byte), VEK_SUCCESS);
+    EXPECT_EQ(std::tuple(word, byte), std::tuple(0x2211, 0x66));
 }
 
 TEST(FlashEngine, RefusesWhatDoesNotFitBeforeAnyAccess) {

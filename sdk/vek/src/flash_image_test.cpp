@@ -300,8 +300,17 @@ TEST(FlashWindow, OwnedAccessesGiveBackOnlyWhatTheyTook) {
     BOARD_WITH_PATH board(kPaths[0]);
     uint16_t word = 0;
     ASSERT_EQ(VekFlashWriteEnable(board.Handle), VEK_SUCCESS);
-    EXPECT_EQ(_VekMemWriteFlash8Owned(board.Handle, 1, 0), VEK_SUCCESS);
-    EXPECT_EQ(board.Flash[1], 0);
+    board.Serial.ProgramTime = 0;  // single accesses are not waited for
+    std::ranges::fill(board.Flash, 0xFF);
+    EXPECT_EQ(_VekMemWriteFlash32Owned(board.Handle, 4, 0x77665544), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemWriteFlash16Owned(board.Handle, 2, 0x3322), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemWriteFlash8Owned(board.Handle, 1, 0x11), VEK_SUCCESS);
+    EXPECT_TRUE(board.Holds({0xFF, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77, 0xFF}));
+    uint8_t byte = 0;
+    uint32_t dword = 0;
+    EXPECT_EQ(_VekMemReadFlash8Owned(board.Handle, 3, &byte), VEK_SUCCESS);
+    EXPECT_EQ(_VekMemReadFlash32Owned(board.Handle, 4, &dword), VEK_SUCCESS);
+    EXPECT_EQ(std::tuple(byte, dword), std::tuple(0x33, 0x77665544u));
     EXPECT_FALSE(board.Owned);
 
     board.GrantsLeft = 1;
@@ -310,6 +319,8 @@ TEST(FlashWindow, OwnedAccessesGiveBackOnlyWhatTheyTook) {
     EXPECT_TRUE(board.Handle->Flash.WriteOwned);
     ASSERT_EQ(VekReleaseFlashOwnership(board.Handle), VEK_SUCCESS);
     EXPECT_EQ(_VekMemWriteFlash8Owned(board.Handle, 2, 0), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(_VekMemReadFlash8Owned(board.Handle, 2, &byte), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(_VekMemReadFlash32Owned(board.Handle, 4, &dword), VEK_RESOURCE_UNAVAILABLE);
     EXPECT_EQ(board.UnownedWrites, 0u);
 }
 

@@ -81,6 +81,9 @@ TEST(SerialFlashPins, MoveValuesLowByteFirst) {
     uint32_t value = 0;
     EXPECT_EQ(_VekSerialFlashRead32(board.Handle, 0x21231, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0x84332201u);
+    BYTES start(5);
+    EXPECT_EQ(_VekSerialFlashReadData(board.Handle, start.size(), start.data()), VEK_SUCCESS);
+    EXPECT_EQ(start, PatternBytes(5, 0));
 }
 
 TEST(SerialFlashErase, ClearsEverySectorOfTheRangeAndNoOther) {

@@ -20,6 +20,9 @@ TEST(ModuleRegistry, GivesADeviceToItsOwnModuleAlone) {
         {"vendor=0x5456 device=0x1583", 5, 0x50001, false},
         {"vendor=0x5456 device=0x37D2", 5, 0x50003, true},
         {"vendor=0x5456 device=0x37D3", 5, 0x50003, false},
+        {"vendor=0x5456 device=0x1306", 3, 0x30004, true},
+        {"vendor=0x5456 device=0x1307", 3, 0x30004, true},
+        {"vendor=0x5456 device=0x7180", 3, 0x30004, false},
         {"vendor=0x1234 device=0x1580", VEK_NO_MODULE, 0, false},
         {"vendor=0x5456 device=0x1085", VEK_NO_MODULE, 0, false},
     };
@@ -38,6 +41,10 @@ TEST(ModuleRegistry, GivesADeviceToItsOwnModuleAlone) {
             EXPECT_EQ(_VekIsModuleSignatureValid(location), c.module != VEK_NO_MODULE);
         }
         EXPECT_EQ(VekIsDeviceInModuleList(&listed), c.in_own_list);
+        if (c.module == VEK_MODULE_LORVEX) continue;  // its virtual functions are not served
+        VEK_DEVICE record = {};
+        EXPECT_EQ(_VekGetVirtualDeviceInformationByModule(listed, &record),
+                  c.module != VEK_NO_MODULE ? VEK_SUCCESS : VEK_WRONG_MODULE_FOR_DEVICE);
     }
 }
 
@@ -51,6 +58,10 @@ TEST(ModuleRegistry, OpensOnlyThroughASignedModuleThatAcceptsTheDevice) {
     EXPECT_EQ(open(10), VEK_WRONG_MODULE_FOR_DEVICE);
     EXPECT_TRUE(_VekIsModuleEnabled(VEK_MODULE_BRENQ));
     EXPECT_FALSE(_VekIsModuleEnabled(8));
+    VEK_MAC_TYPE type = 1;
+    EXPECT_EQ(_VekEmptyModule.GetMacType(BareLocation(3, 0), &type), VEK_WRONG_MODULE_FOR_DEVICE);
+    EXPECT_EQ(type, 0u);
+    EXPECT_EQ(_VekCallModuleReservedEntries(nullptr, 0), VEK_SUCCESS);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "empty_adapter_fixture.h"
+#include "machine/model.h"
 #include "module5/brenq_fixture.h"
 #include "vek/pci.h"
 
@@ -110,6 +111,22 @@ TEST(Opening, ExclusiveUseMarksTheAdapterAndRespectsAnothersMark) {
     EXPECT_EQ(VekInitializeInterrupts(handle), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekReleaseAdapter(handle), VEK_SUCCESS);
     EXPECT_TRUE(MachineIsInUse(bench.Device));
+}
+
+TEST(Opening, AnAdaptersInterruptsAreSeenOnlyWhileItIsOpen) {
+    BRENQ_BENCH bench;
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    VEK_ADAPTER_HANDLE handle = bench.Handle;
+    ASSERT_EQ(VekInitializeInterrupts(handle), VEK_SUCCESS);
+    EXPECT_FALSE(VekHasInterruptOccurred(handle));
+    MachineRaiseInterrupt(bench.Device);
+    EXPECT_TRUE(VekHasInterruptOccurred(handle));
+    EXPECT_EQ(VekUninitializeInterrupts(handle), VEK_SUCCESS);
+    MachineRaiseInterrupt(bench.Device);
+    EXPECT_FALSE(VekHasInterruptOccurred(handle));
+    bench.Close();
+    EXPECT_FALSE(VekHasInterruptOccurred(handle));
+    EXPECT_EQ(VekUninitializeInterrupts(handle), VEK_INVALID_PARAMETER);
 }
 
 // Whether the failure came to pass.

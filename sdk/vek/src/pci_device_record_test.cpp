@@ -7,6 +7,7 @@
 #include "machine/registry.h"
 #include "pci_support.h"
 #include "platform/handles.h"
+#include "vek/device.h"
 #include "winnt_wdm/library/device_registry.h"
 
 namespace {
@@ -89,6 +90,21 @@ TEST_F(DeviceRecord, OfABareLocationNeedsTheConfigurationSpace) {
     MachineFail(MACHINE_REQUEST, 1);
     EXPECT_EQ(ReadResources(), RESOURCES{}) << "a listed one can do without";
     EXPECT_EQ(+record.DeviceId, 0xC3D4);
+}
+
+TEST_F(DeviceRecord, GivesSixteenBitsOfItsFirstPortRangeAsTheIoBase) {
+    const MACHINE_RESOURCE memory = {MACHINE_RESOURCE_KIND::MEMORY32, 0x9000'1000, 0x20};
+    const std::pair<std::vector<MACHINE_RESOURCE>, uint16_t> cases[] = {
+        {{memory, {MACHINE_RESOURCE_KIND::PORTS, 0x1'E020, 0x20}}, 0xE020},
+        {{memory}, 0},
+    };
+    for (const auto& [ranges, port] : cases) {
+        SetList(key + "\\Control", "AllocConfig", MachineResourceList(ranges, 0));
+        ASSERT_EQ(ReadResources().size(), ranges.size());
+        uint64_t base = UINT64_MAX;
+        EXPECT_EQ(VekGetPciVendorId(nullptr, &record, &base), port);
+        EXPECT_EQ(base, port);
+    }
 }
 
 TEST_F(DeviceRecord, TakesBaseAddressRegistersInPairsOnlyAtEvenPlaces) {

@@ -26,6 +26,9 @@ TEST(BrenqPhy, TheOpeningFindsThePhyOfEachDevice) {
         BRENQ_PHY_BENCH bench(c.settings);
         EXPECT_EQ(bench.Handle->ExternalPhyInfoValid, c.id != 0);
         EXPECT_EQ(_VekBrenqInterface(bench.Handle)->ExternalPhyId, c.id);
+        uint16_t high_word = 7;
+        EXPECT_EQ(VekGetPhyIdHighWord(bench.Handle, &high_word), VEK_SUCCESS);
+        EXPECT_EQ(high_word, c.id != 0 ? c.id >> 16 : 0xFFFF);  // an empty bus reads all ones
         EXPECT_EQ(VekGetPhyAddress(bench.Handle), c.address);
         EXPECT_EQ(VekGetSfpType(bench.Handle), c.sfp_type);
         EXPECT_EQ(VekGetPortNumber(bench.Handle), 1u);
@@ -105,6 +108,8 @@ TEST(BrenqPhy, ABusThatStaysBusyFailsAfterTenMilliseconds) {
     uint32_t id = 7;
     EXPECT_EQ(VekGetPhyId(bench.Handle, &id), VEK_SUCCESS);
     EXPECT_EQ(id, 7u);
+    EXPECT_EQ(VekGetPhyIdHighWord(bench.Handle, &value), VEK_SUCCESS);
+    EXPECT_EQ(value, 0);
 }
 
 TEST(BrenqPhy, AnAddressSelectsAnotherPortsPhy) {

@@ -20,7 +20,7 @@ else()
     add_compile_options(-O2)
 endif()
 
-find_program(ZMU_CCACHE ccache)
+find_program(ZMU_CCACHE ccache NO_CMAKE_SYSTEM_PATH)  # cmake/compile looks on the PATH only
 if(ZMU_CCACHE AND NOT WIN32)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/cmake/compile)
 endif()

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr char kDescriptionFile[] = "machine.txt";
-constexpr char kDebuggerFile[] = "debugger.log";
 constexpr char kFirstDescription[] =
     R"(# The simulated computer. One statement a line:
 #   adapter SEGMENT:BUS:DEVICE.FUNCTION FAMILY NAME=VALUE...
@@ -76,14 +74,15 @@ const char* Conclude(std::string complaint) {
 std::string BuildFromFolder(const char* folder) {
     if (std::string wrong = MachineUseFolder(folder); !wrong.empty()) return wrong;
     std::string text;
-    const bool usable = MachineChangeFile(kDescriptionFile, [&](std::optional<std::string>& file) {
-        const bool is_new = !file;
-        if (is_new) file = kFirstDescription;
-        text = *file;
-        return is_new;
-    });
+    const bool usable =
+        MachineChangeFile(MACHINE_DESCRIPTION_FILE, [&](std::optional<std::string>& file) {
+            const bool is_new = !file;
+            if (is_new) file = kFirstDescription;
+            text = *file;
+            return is_new;
+        });
     if (usable) return MachineBuild(text);
-    return std::string(folder) + "/" + kDescriptionFile + ": cannot be read or created";
+    return std::string(folder) + "/" + MACHINE_DESCRIPTION_FILE + ": cannot be read or created";
 }
 
 }  // namespace
@@ -121,7 +120,7 @@ const char* MachineOpenFolder(const char* folder) {
 MACHINE_SYSTEM& MachineSystem() { return MachinePart<MACHINE_SYSTEM>(); }
 
 void MachineTellDebugger(const char* text) {
-    if (MachineHasFolder()) return MachineAppendToFile(kDebuggerFile, text);
+    if (MachineHasFolder()) return MachineAppendToFile(MACHINE_DEBUGGER_FILE, text);
     DEBUGGER& debugger = MachinePart<DEBUGGER>();
     const std::lock_guard lock(debugger.Mutex);
     debugger.Text += text;

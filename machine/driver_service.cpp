@@ -13,8 +13,8 @@ namespace {
 
 constexpr const char* kDriverFiles[] = {"zrkw64e.sys", "zrkw64.sys", "zrkw32.sys", "zrknt4.sys"};
 
-// Three lines: the state, the display name, the driver's path. Empty: there is no service.
-constexpr char kServiceFile[] = "service";
+// The service's file has three lines: the state, the display name, the driver's path. Empty: there
+// is no service.
 constexpr char kStopped[] = "stopped";
 constexpr char kRunning[] = "running";
 constexpr char kRunningMarked[] = "running, marked for deletion";
@@ -79,11 +79,11 @@ bool MachineIsDriverFile(const char* path) {
 }
 
 MACHINE_SERVICE MachineService() {
-    return ParseService(MachineReadFile(kServiceFile).value_or(""));
+    return ParseService(MachineReadFile(MACHINE_SERVICE_FILE).value_or(""));
 }
 
 bool MachineChangeService(const std::function<void(MACHINE_SERVICE& service)>& change) {
-    return MachineChangeFile(kServiceFile, [&](std::optional<std::string>& content) {
+    return MachineChangeFile(MACHINE_SERVICE_FILE, [&](std::optional<std::string>& content) {
         const std::string before = content.value_or("");
         MACHINE_SERVICE service = ParseService(before);
         change(service);

@@ -24,6 +24,7 @@ using PATH = std::filesystem::path;
 
 constexpr char kLockFile[] = "lock";
 constexpr char kMarksFolder[] = "marks";
+constexpr char kDraftEnding[] = ".new";
 constexpr useconds_t kPatienceWithOtherProcess = 10'000;
 
 // An open file, or none. Its locks go when it is closed.
@@ -43,6 +44,7 @@ struct OPEN_FILE {
 struct IMAGE {
     uint8_t* Bytes;
     size_t Size;
+    std::string Part;  // whose content it is
 };
 
 struct FOLDER {
@@ -54,7 +56,7 @@ struct FOLDER {
 
     PATH Path;  // empty: the computer is in memory
     std::recursive_mutex Mutex;
-    std::map<std::string, IMAGE> Images;
+    std::map<PATH, IMAGE> Images;            // by their TruePath
     std::map<std::string, OPEN_FILE> Marks;  // of this process
     // In memory only.
     std::map<std::string, std::string> Files;
@@ -81,7 +83,7 @@ bool WriteAll(const OPEN_FILE& file, std::string_view content) {
 
 // Under the folder's lock. A program killed meanwhile leaves no half file under this name.
 bool WriteWhole(const PATH& path, std::string_view content) {
-    const PATH draft = PATH(path) += ".new";
+    const PATH draft = PATH(path) += kDraftEnding;
     if (WriteAll(OPEN_FILE(draft, O_WRONLY | O_CREAT | O_TRUNC), content) &&
         rename(draft.c_str(), path.c_str()) == 0) {
         return true;
@@ -151,13 +153,36 @@ uint8_t* MakeImageInMemory(const std::string& name, size_t size, const FILL& fil
     return bytes;
 }
 
-std::string ImageName(const MACHINE_DEVICE* device, const char* setting) {
-    if (const char* given = MachineTextSetting(device, setting)) return given;
+// The same for all functions of a controller.
+std::string PartName(const MACHINE_DEVICE* device, const char* setting) {
     std::string name = device->Model->Family;
     for (const int number : {device->Place.Segment, device->Place.Bus, device->Place.Device}) {
         name.append("-").append(std::to_string(number));
     }
     return name.append(".").append(setting);
+}
+
+// One spelling for a file, which need not exist, however its name leads there.
+PATH TruePath(const FOLDER& folder, const PATH& name) {
+    const PATH path = folder.Path / name;
+    std::error_code error;
+    const PATH resolved = folder.Path.empty() ? PATH() : weakly_canonical(path, error);
+    return resolved.empty() ? path.lexically_normal() : resolved;
+}
+
+// Whether the machine itself may write, replace or lock the file at this TruePath.
+bool IsOwnFile(const FOLDER& folder, const PATH& path) {
+    for (const char* own :
+         {MACHINE_DESCRIPTION_FILE, MACHINE_SERVICE_FILE, MACHINE_DEBUGGER_FILE, kLockFile}) {
+        if (path == TruePath(folder, own)) return true;
+    }
+    return path.parent_path() == TruePath(folder, kMarksFolder) ||
+           path.native().ends_with(kDraftEnding);
+}
+
+uint8_t* RefuseImageName(const std::string& name, const char* owner) {
+    MachineRefuse("\"%s\" belongs to %s", name.c_str(), owner);
+    return nullptr;
 }
 
 PATH MarkPath(const FOLDER& folder, std::string name) {
@@ -227,15 +252,19 @@ uint8_t* MachineMapImage(MACHINE_DEVICE* device, const char* setting, size_t siz
     if (MachineIsRefused()) return nullptr;  // a wrong line creates no file
     FOLDER& folder = MachinePart<FOLDER>();
     const std::lock_guard lock(folder.Mutex);
-    const std::string name = ImageName(device, setting);
-    if (const auto found = folder.Images.find(name); found != folder.Images.end()) {
+    const std::string part = PartName(device, setting);
+    const std::string name = MachineTextSetting(device, setting, part.c_str());
+    const PATH path = TruePath(folder, name);
+    if (IsOwnFile(folder, path)) return RefuseImageName(name, "the machine itself");
+    if (const auto found = folder.Images.find(path); found != folder.Images.end()) {
         const IMAGE& image = found->second;
+        if (image.Part != part) return RefuseImageName(name, "another controller or part");
         return image.Size == size ? image.Bytes : RefuseImageSize(name, image.Size, size);
     }
     const FILL fill = [&](uint8_t* bytes) { factory(device, bytes, size); };
     uint8_t* bytes = folder.Path.empty() ? MakeImageInMemory(name, size, fill)
                                          : MapImageFile(folder, name, size, fill);
-    if (bytes != nullptr) folder.Images[name] = {bytes, size};
+    if (bytes != nullptr) folder.Images[path] = {bytes, size, part};
     return bytes;
 }
 

@@ -7,6 +7,11 @@
 #include <string>
 #include <string_view>
 
+// The small files. No image may have one of these names.
+constexpr char MACHINE_DESCRIPTION_FILE[] = "machine.txt";
+constexpr char MACHINE_SERVICE_FILE[] = "service";
+constexpr char MACHINE_DEBUGGER_FILE[] = "debugger.log";
+
 // Gives a new computer its folder, which is created if need be. Answers nothing, or a message.
 std::string MachineUseFolder(const char* path);
 bool MachineHasFolder();

@@ -142,4 +142,24 @@ TEST_F(Folder, AWrongLineNeitherReplacesNorCreatesAnImage) {
     EXPECT_STRNE(MachineOpenFolder((path + "/a").c_str()), nullptr);
 }
 
+TEST_F(Folder, AnImageIsNobodyElsesFile) {
+    const std::string another = "another controller or part", own = "the machine itself";
+    const struct {
+        std::string image, owner;
+    } cases[] = {
+        {"a", another},        {"./a", another}, {path + "/a", another},    {"link", another},
+        {"service", own},      {"lock", own},    {"machine.txt", own},      {"marks/x", own},
+        {"debugger.log", own}, {"b.new", own},   {"marks/../service", own},
+    };
+    std::filesystem::create_symlink("a", path + "/link");
+    for (const auto& c : cases) {
+        const std::string text = kDescription + ("adapter 0:3:1.0 imaged image=" + c.image);
+        EXPECT_STREQ(Open(text.c_str()),
+                     ("machine.txt:3: \"" + c.image + "\" belongs to " + c.owner).c_str());
+    }
+    EXPECT_FALSE(std::filesystem::exists(path + "/service"));
+    EXPECT_STREQ(MachineTryStart("adapter 0:3:0.0 imaged image=a\nadapter 1:3:0.0 imaged image=a"),
+                 "machine.txt:2: \"a\" belongs to another controller or part");
+}
+
 }  // namespace

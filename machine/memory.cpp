@@ -6,7 +6,6 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
-#include <list>
 #include <map>
 #include <mutex>
 #include <unordered_set>
@@ -62,16 +61,8 @@ struct DMA_MEMORY {
     uint32_t StrayAccesses = 0;
 };
 
-struct MEMORY_REGION {
-    uint64_t Physical;
-    std::vector<uint8_t> Bytes;
-};
-
-struct PHYSICAL_MEMORY {
-    PHYSICAL_MEMORY() { Regions.push_back({0, std::vector<uint8_t>(kLowMemoryBytes)}); }
-
-    std::mutex Mutex;
-    std::list<MEMORY_REGION> Regions;
+struct LOW_MEMORY {
+    std::vector<uint8_t> Bytes = std::vector<uint8_t>(kLowMemoryBytes);
 };
 
 uintptr_t Disguise(const void* block) { return ~reinterpret_cast<uintptr_t>(block); }
@@ -232,22 +223,9 @@ uint32_t MachineStrayAccesses() {
     return dma.StrayAccesses;
 }
 
-uint8_t* MachineAddMemory(uint64_t physical, size_t size) {
-    PHYSICAL_MEMORY& memory = MachinePart<PHYSICAL_MEMORY>();
-    const std::lock_guard lock(memory.Mutex);
-    memory.Regions.push_front({physical, std::vector<uint8_t>(size)});
-    return memory.Regions.front().Bytes.data();
-}
-
 uint8_t* MachineMemory(uint64_t physical, size_t length) {
-    PHYSICAL_MEMORY& memory = MachinePart<PHYSICAL_MEMORY>();
-    const std::lock_guard lock(memory.Mutex);
-    for (MEMORY_REGION& region : memory.Regions) {
-        const uint64_t offset = physical - region.Physical;
-        const size_t size = region.Bytes.size();
-        if (offset < size && length <= size - offset) return &region.Bytes[offset];
-    }
-    return nullptr;
+    if (physical >= kLowMemoryBytes || length > kLowMemoryBytes - physical) return nullptr;
+    return &MachinePart<LOW_MEMORY>().Bytes[physical];
 }
 
 void MachineCopyWords(void* destination, const void* source, size_t length) {

@@ -89,7 +89,7 @@ void MachineLimitDmaTo32Bits();
 // The content of a flash part or EEPROM: the file that the setting ("image", "eeprom") names, else
 // one named after the controller. The same name gives the same bytes, in every process, as long as
 // the computer lives. `factory` fills a new one, which starts as zeros. Null, with the line
-// refused, when the file cannot be had or has another size.
+// refused, when the file cannot be had, has another size, or is another part's or the machine's.
 uint8_t* MachineMapImage(MACHINE_DEVICE* device, const char* setting, size_t size,
                          void (*factory)(MACHINE_DEVICE* device, uint8_t* bytes, size_t size));
 
@@ -129,9 +129,8 @@ void* MachineAllocateDma(uint32_t size, uint32_t alignment, uint64_t* bus_addres
 void MachineFreeDma(void* block);
 void MachineRaiseInterrupt(MACHINE_DEVICE* device);
 
-// Real memory at a physical address, for firmware tables. The first megabyte is always there.
-uint8_t* MachineAddMemory(uint64_t physical, size_t size);  // zeroed
-uint8_t* MachineMemory(uint64_t physical, size_t length);   // null: not all of it is memory
+// Real memory at a physical address, for firmware tables: the first megabyte.
+uint8_t* MachineMemory(uint64_t physical, size_t length);  // null: not all of it is memory
 
 // ---- Firmware commands and other processes
 

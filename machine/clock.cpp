@@ -7,6 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "machine/machine.h"
@@ -184,6 +185,9 @@ void* RunThread(void* record) {
     const uint32_t exit_code = thread->Routine();
     const LOCK lock = LockClock();
     if (!thread->ExitCode) thread->ExitCode = exit_code;
+    // In the same step, or whoever sees the exit code could go on beside a worker that is none.
+    if (!std::exchange(thread->Away, true)) --Clock().Workers;
+    Settle();
     return nullptr;
 }
 

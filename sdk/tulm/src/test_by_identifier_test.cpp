@@ -164,7 +164,7 @@ TEST(PerformTest, ALoopbackCallsItsProgressOnItsOwnThreadAndLeavesAForeignCallba
 TEST(PerformTest, ATimerThatDoesNotStartCostsNobodyElseHis) {
     WATCHED_ADAPTER watched;
     Watch<&SLOTS::TestInterrupt>();
-    const uint32_t period = 10;
+    const uint32_t period = 100'000;  // a starved thread has three periods of real time to end
     uint32_t foreign;
     ASSERT_EQ(VekRegisterTimerCallback([](void*) {}, &period, nullptr, &foreign), VEK_SUCCESS);
     MachineFailService("CreateThread");
@@ -199,6 +199,7 @@ TEST(StopWordThreads, TheTimerSeesTheTestRunAndEndsIt) {
                                         nullptr, nullptr),
               VEK_SUCCESS);
     EXPECT_GT(watched.Adapter->Statistics.PacketsSent, 50u);
+    VekDelayMilliseconds(100'000);  // a starved timer thread outlives its three periods of grace
 }
 
 TEST(StopWordThreads, AThreadOfTheCallerEndsTheResets) {

@@ -142,6 +142,18 @@ TEST_F(PciBus, DmaReachesLiveBlocksOnly) {
     EXPECT_LT(first, UINT32_MAX);
 }
 
+using PciBusDeathTest = PciBus;
+
+TEST_F(PciBusDeathTest, AWrongAccessEndsTheProgramAndIsNamed) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    uint8_t* registers = Map(0x1000);
+    EXPECT_DEATH(*static_cast<volatile uint8_t*>(registers + 0x18) = 0,
+                 "register 0x18 in resource 0 of 0:3:2.0 was touched without the access");
+    EXPECT_DEATH(MachineReadMapped(registers + 0xFFE, 4), "0xFFE .* behind the end of its mapping");
+    MachineUnmap(registers);
+    EXPECT_DEATH(MachineReadMapped(registers, 4), "not mapped any more");
+}
+
 TEST_F(PciBus, TheNthAccessFailsAndAPollIsLoggedOnce) {
     MachineClearLog();
     MachineFail(MACHINE_WRITE, 2);

@@ -22,6 +22,8 @@ LONG ErrorOf(bool succeeded) { return succeeded ? ERROR_SUCCESS : GetLastError()
 TEST(Services, AMarkedServiceKeepsItsDeviceUntilItIsStopped) {
     MachineStart("");
     const SC_HANDLE manager = OpenSCManagerA(nullptr, nullptr, SC_MANAGER_ALL_ACCESS);
+    EXPECT_EQ(ErrorOf(OpenServiceA(manager, "VEK", SERVICE_ALL_ACCESS)),
+              ERROR_SERVICE_DOES_NOT_EXIST);
     SC_HANDLE service = Create(manager, "C:\\elsewhere.sys");
     EXPECT_EQ(ErrorOf(StartServiceA(service, 0, nullptr)), ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(OpenDevice(), INVALID_HANDLE_VALUE);

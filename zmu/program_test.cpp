@@ -49,6 +49,9 @@ TEST(Program, HelpComesBeforeAnyOtherCommand) {
         EXPECT_EQ(run.ExitCode, 0);
         EXPECT_EQ(run.Output.rfind("\nOptions:\n    /HELP or /?\n", 0), 0u) << run.Output;
     }
+    const RUN run = RunUtility({"/SET=4x10", "/NIC=1", "/DEVICES", "/EXITCODES"});
+    EXPECT_EQ(run.ExitCode, 0);
+    EXPECT_TRUE(run.Output.starts_with("\nExit Codes:\n     0x0  := ")) << run.Output;
 }
 
 TEST(Program, SaysWhyItCannotStart) {

@@ -180,6 +180,8 @@ TEST(Text, ConvertsAndCompares) {
     EXPECT_EQ(RofHexToUint64("123456789abcdef0f"), 0x123456789abcdef0u);
     EXPECT_EQ(RofStrCmpNoCase("info", "INFORMAT"), -'r');
     EXPECT_LT(RofStrCmpNoCase("\xE4", "a"), 0);
+    for (const char c : {' ', '~'}) EXPECT_TRUE(RofIsPrintableChar(c));
+    for (const char c : {'\x1F', '\x7F', '\xE4'}) EXPECT_FALSE(RofIsPrintableChar(c));
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ TEST(DriverRequests, GoOutInTheFormThatTheDriverKnows) {
         void (*send)();
         uint32_t function, number, block_size, length;
     } cases[] = {
+        {[] { VekReadPort8(0xCFC); }, 0x801, 1, 16, 32},
         {[] { VekReadPort16(0xCFC); }, 0x801, 2, 16, 32},
         {[] { VekWritePort32(0xCF8, 0); }, 0x801, 9, 24, 40},
         {[] { VekReadMappedRegister8(bytes); }, 0x801, 13, 16, 32},
@@ -29,6 +30,7 @@ TEST(DriverRequests, GoOutInTheFormThatTheDriverKnows) {
         {[] { VekGetPhysicalAddress(bytes); }, 0x801, 37, 24, 24},
         {[] { VekFreeContiguousMemory(VekAllocateContiguousMemory(8, 8, nullptr)); }, 0x801, 39, 16,
          16},
+        {[] { _VekIoctlOsCall40(0); }, 0x801, 40, 16, 16},
         {[] { _VekIoctlOsCall41(0); }, 0x801, 41, 16, 16},
         {[] { _VekIoctlOsCall42(0, 0, 0); }, 0x801, 42, 24, 24},
         {[] { (void)_VekIoctlDriverDebugPrint(std::string(300, 'x').c_str()); }, 0x801, 47, 204,
@@ -108,6 +110,11 @@ TEST(HardwareAccess, ReachesRegistersAndDmaMemoryInBothModes) {
         MachineFail(MACHINE_REQUEST, 1);
         EXPECT_EQ(VekMapPhysicalAddress(&mapped, base, &length), VEK_INVALID_PARAMETER);
         EXPECT_EQ(mapped, nullptr);
+
+        VekDisableMapToUser();
+        MachineClearLog();
+        VekReadMappedRegister8(text);
+        EXPECT_EQ(MachineLastRequest().Number, 13u);
     }
 }
 

@@ -39,6 +39,11 @@ TEST(System, AnswersAndObeys) {
     EXPECT_EQ(VekGetPhysicalMemorySize(), MachineSystem().MemoryBytes);
     MachineFail(MACHINE_ALLOCATION, 1);
     EXPECT_EQ(VekGetLogicalCpuCount(), 1u);
+    for (const uint32_t call : {1, 2}) {
+        MachineFailService("GetLogicalProcessorInformation", call);
+        EXPECT_EQ(VekGetLogicalCpuCount(), 1u);
+    }
+    EXPECT_STREQ(VekGetBuildYear(), "2016");
     MachineFail(MACHINE_ALLOCATION, 1);
     EXPECT_EQ(VekCheckAdministratorRights(), VEK_ALLOCATION_FAILED);
     VekClearScreen();

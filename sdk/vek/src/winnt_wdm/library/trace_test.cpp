@@ -100,7 +100,9 @@ TEST(Trace, TheUserLogReplacesTheDebuggerAndEndsTheSdkLog) {
     EXPECT_TRUE(line.ends_with(": both\n"));
 
     EXPECT_EQ(VekOpenDebugLogFile("no/such/folder"), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_FALSE(VekIsDebugLogFileOpen());
     ASSERT_EQ(VekOpenDebugLogFile("user.log"), VEK_SUCCESS);
+    EXPECT_TRUE(VekIsDebugLogFileOpen());
     EXPECT_EQ(VekOpenDebugLogFile("other.log"), VEK_RESOURCE_UNAVAILABLE);
     VekDebugPrint(VEK_TRACE_LINK, "neither\n");
     VekDebugPrintNoMask("file\n");

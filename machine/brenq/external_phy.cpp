@@ -220,10 +220,6 @@ extern const TOPIC kExternalPhyTopic = {.Registers = kRegisters, .Reset = Reset}
 
 PHY& PhyOf(FUNCTION& function) { return BoardOf(function).Phys[function.Port]; }
 
-uint16_t PhyRegister(FUNCTION& function, uint32_t device, uint32_t reg) {
-    return PhyOf(function).Registers[At(device, reg)];
-}
-
 bool IsPhyLoopedBack(FUNCTION& function) {
     PHY& phy = PhyOf(function);
     if (phy.Kind == PHY_KIND::NONE) return false;

@@ -7,9 +7,6 @@
 
 namespace brenq_model {
 
-// What the register holds; nothing is set off. 0 on an adapter without such a PHY.
-uint16_t PhyRegister(FUNCTION& function, uint32_t device, uint32_t reg);
-
 // Whether the PHY sends the port's frames back to it: the PCS or PMA loopback of the Qlx PHY, the
 // internal or external one of a copper PHY.
 bool IsPhyLoopedBack(FUNCTION& function);

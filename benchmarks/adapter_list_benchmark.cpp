@@ -3,7 +3,7 @@
 // takes several times the limit; --benchmark_min_time=0.00001 shows that one alone.
 #include <benchmark/benchmark.h>
 
-#include "computer_fixture.h"
+#include "testing/computer_fixture.h"
 #include "tulm/adapter_list.h"
 
 namespace {

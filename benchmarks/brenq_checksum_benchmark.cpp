@@ -3,7 +3,7 @@
 
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_nvm.h"
+#include "module5/hardware/brenq_nvm.h"
 
 namespace {
 

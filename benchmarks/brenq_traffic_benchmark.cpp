@@ -1,7 +1,7 @@
 // Frames of 64 bytes through the 40 GbE adapter's loopback, out and back in.
 #include <benchmark/benchmark.h>
 
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 #include "vek/operations.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "computer_fixture.h"
+#include "testing/computer_fixture.h"
 #include "vek/pci.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // A 4 MB image erased, written and verified through the window; it should take less than 2 s.
 #include <benchmark/benchmark.h>
 
-#include "flash_fixture.h"
+#include "storage/flash_fixture.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // What the library's primitives cost on the simulated computer.
 #include <benchmark/benchmark.h>
 
-#include "computer_fixture.h"
 #include "machine/model.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "adapter.h"
-#include "computer_fixture.h"
+#include "testing/computer_fixture.h"
 
 namespace {
 

@@ -24,3 +24,8 @@ find_program(ZMU_CCACHE ccache NO_CMAKE_SYSTEM_PATH)  # cmake/compile looks on t
 if(ZMU_CCACHE AND NOT WIN32)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/cmake/compile)
 endif()
+
+find_program(ZMU_LLD ld.lld NO_CMAKE_SYSTEM_PATH)
+if(ZMU_LLD AND NOT WIN32)
+    add_link_options(-fuse-ld=lld)
+endif()

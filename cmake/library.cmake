@@ -30,13 +30,41 @@ function(zmu_library name)
     target_link_libraries(${name} PUBLIC ${ARG_LINKS})
 endfunction()
 
+# Precompiles cmake/HEADER with the flags of `like`, into a folder called `name`. The targets that
+# zmu_use_precompiled it find it on their include path, where ccache does not look for one: it
+# hashes the header's text, and so its entries hold in every clone.
+function(zmu_precompile name header like)
+    set(folder ${CMAKE_BINARY_DIR}/precompiled/${name})
+    configure_file(cmake/${header} ${folder}/precompiled.h COPYONLY)
+    add_custom_command(
+        OUTPUT ${folder}/precompiled.h.gch
+        COMMAND ${CMAKE_CXX_COMPILER} -std=c++${CMAKE_CXX_STANDARD}
+                $<TARGET_PROPERTY:${like},COMPILE_OPTIONS>
+                "$<$<BOOL:$<TARGET_PROPERTY:${like},COMPILE_DEFINITIONS>>:-D$<JOIN:$<TARGET_PROPERTY:${like},COMPILE_DEFINITIONS>,$<SEMICOLON>-D>>"
+                -x c++-header ${folder}/precompiled.h -o ${folder}/precompiled.h.gch
+        DEPENDS ${folder}/precompiled.h ${CMAKE_CXX_COMPILER}
+        COMMAND_EXPAND_LISTS VERBATIM)
+    add_custom_target(precompiled_${name} DEPENDS ${folder}/precompiled.h.gch)
+endfunction()
+
+function(zmu_use_precompiled target name)
+    target_include_directories(${target} PRIVATE ${CMAKE_BINARY_DIR}/precompiled/${name})
+    set_property(TARGET ${target} APPEND_STRING PROPERTY COMPILE_FLAGS " -include precompiled.h")
+    add_dependencies(${target} precompiled_${name})
+endfunction()
+
 # Whoever links the fixtures sees every library, the private headers too.
 function(zmu_fixtures top_library)
     find_package(GTest REQUIRED GLOBAL)
     zmu_collect(sources _fixture ${ARGN})
     add_library(fixtures STATIC EXCLUDE_FROM_ALL ${sources})
-    target_include_directories(fixtures PUBLIC sdk/vek/src sdk/vek/adapters sdk/tulm/src)
+    target_include_directories(fixtures PUBLIC sdk/vek sdk/vek/src sdk/vek/adapters sdk/tulm/src)
     target_link_libraries(fixtures PUBLIC ${top_library} GTest::gtest)
+    if(ZMU_SANITIZERS)  # else they serve the benchmarks
+        target_compile_options(fixtures PRIVATE -O0 -g1)
+    endif()
+    zmu_precompile(tests precompiled_tests.h fixtures)
+    zmu_use_precompiled(fixtures tests)
     add_custom_target(tests)
 endfunction()
 
@@ -63,9 +91,7 @@ function(zmu_tests name)
     target_compile_options(${name}_test PRIVATE -O0 -g1)
     target_link_libraries(${name}_test PRIVATE fixtures GTest::gtest_main)
     set_target_properties(${name}_test PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
-    if(NOT ZMU_CCACHE)
-        target_precompile_headers(${name}_test PRIVATE <gtest/gtest.h>)
-    endif()
+    zmu_use_precompiled(${name}_test tests)
     if(name STREQUAL "zmu")
         add_dependencies(zmu_test zmu)
     endif()

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "machine/bus/pci_bus.h"
 #include "machine/clock.h"
 #include "machine/description.h"
 #include "machine/folder.h"
 #include "machine/model.h"
-#include "machine/pci_bus.h"
 
 namespace {
 

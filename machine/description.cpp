@@ -11,10 +11,10 @@
 #include <utility>
 #include <vector>
 
+#include "machine/bus/pci_bus.h"
 #include "machine/model.h"
-#include "machine/models.h"
-#include "machine/pci_bus.h"
-#include "machine/registry.h"
+#include "machine/models/models.h"
+#include "machine/system/registry.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "machine/model.h"
-#include "machine/registry.h"
+#include "machine/system/registry.h"
 
 namespace {
 

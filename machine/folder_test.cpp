@@ -9,8 +9,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "machine/driver_service.h"
 #include "machine/model.h"
+#include "machine/system/driver_service.h"
 
 namespace {
 

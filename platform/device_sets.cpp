@@ -6,8 +6,8 @@
 #include <cstring>
 #include <vector>
 
-#include "machine/plug_and_play.h"
-#include "machine/registry.h"
+#include "machine/system/plug_and_play.h"
+#include "machine/system/registry.h"
 #include "platform/handles.h"
 
 namespace {

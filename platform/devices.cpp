@@ -2,8 +2,8 @@
 #include <strings.h>
 
 #include "machine/computer.h"
-#include "machine/driver_service.h"
-#include "machine/kernel_driver.h"
+#include "machine/system/driver_service.h"
+#include "machine/system/kernel_driver.h"
 #include "platform/handles.h"
 #include "platform/network_devices.h"
 

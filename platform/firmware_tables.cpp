@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "machine/firmware.h"
+#include "machine/system/firmware.h"
 #include "platform/handles.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "machine/model.h"
-#include "machine/network_driver.h"
+#include "machine/system/network_driver.h"
 #include "platform/handles.h"
 
 namespace {

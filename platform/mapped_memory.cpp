@@ -1,6 +1,6 @@
 #include <mapped_memory.h>
 
-#include "machine/mappings.h"
+#include "machine/bus/mappings.h"
 
 uint64_t MappedRead(const volatile void* address, uint32_t bytes) {
     return MachineReadMapped(address, bytes);

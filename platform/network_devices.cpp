@@ -1,6 +1,6 @@
 #include "platform/network_devices.h"
 
-#include "machine/network_driver.h"
+#include "machine/system/network_driver.h"
 
 std::shared_ptr<PLATFORM_DEVICE> PlatformOpenNetworkDevice(const char* name) {
     const std::optional<MACHINE_NETWORK_CHANNEL> channel = MachineOpenNetworkDevice(name);

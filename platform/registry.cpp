@@ -1,5 +1,5 @@
 // Reading the machine's registry.
-#include "machine/registry.h"
+#include "machine/system/registry.h"
 
 #include <cstring>
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "machine/driver_service.h"
+#include "machine/system/driver_service.h"
 #include "platform/handles.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <vector>
 
+#include "machine/bus/memory.h"
 #include "machine/computer.h"
-#include "machine/driver_service.h"
-#include "machine/memory.h"
+#include "machine/system/driver_service.h"
 #include "platform/handles.h"
 
 static_assert(sizeof(OSVERSIONINFOA) == 148 && sizeof(MEMORYSTATUSEX) == 64);

@@ -7,8 +7,8 @@
 #include <new>
 #include <vector>
 
+#include "machine/bus/memory.h"
 #include "machine/machine.h"
-#include "machine/memory.h"
 #include "platform/handles.h"
 
 namespace {

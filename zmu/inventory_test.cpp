@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 #include "program_fixture.h"
 
 namespace {

@@ -7,13 +7,13 @@
 #include <set>
 
 #include "adapter.h"
-#include "computer_fixture.h"
 #include "inventory.h"
-#include "machine/brenq/brenq_model.h"
 #include "machine/events.h"
+#include "machine/models/brenq/brenq_model.h"
 #include "metadata.h"
 #include "program.h"
 #include "program_fixture.h"
+#include "testing/computer_fixture.h"
 
 namespace {
 

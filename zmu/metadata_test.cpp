@@ -4,9 +4,9 @@
 
 #include <random>
 
-#include "computer_fixture.h"
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 #include "program.h"
+#include "testing/computer_fixture.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "machine/bridge.h"
+#include "machine/bus/bridge.h"
 
 namespace {
 

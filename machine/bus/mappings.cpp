@@ -1,4 +1,4 @@
-#include "machine/mappings.h"
+#include "machine/bus/mappings.h"
 
 #include <signal.h>
 #include <sys/mman.h>
@@ -10,8 +10,8 @@
 #include <mutex>
 #include <vector>
 
-#include "machine/memory.h"
-#include "machine/pci_bus.h"
+#include "machine/bus/memory.h"
+#include "machine/bus/pci_bus.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "machine/memory.h"
+#include "machine/bus/memory.h"
 
 #include <malloc.h>
 
@@ -11,9 +11,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "machine/bus/pci_bus.h"
 #include "machine/events.h"
 #include "machine/model.h"
-#include "machine/pci_bus.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "machine/pci_bus.h"
+#include "machine/bus/pci_bus.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,10 +7,10 @@
 #include <mutex>
 #include <vector>
 
-#include "machine/bridge.h"
+#include "machine/bus/bridge.h"
 #include "machine/clock.h"
 #include "machine/events.h"
-#include "machine/plug_and_play.h"
+#include "machine/system/plug_and_play.h"
 
 struct MACHINE_FUNCTION_STATE {
     std::mutex Mutex;  // guards Config; never held while the model runs

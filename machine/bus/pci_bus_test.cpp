@@ -1,8 +1,8 @@
-#include "machine/pci_bus.h"
+#include "machine/bus/pci_bus.h"
 
 #include <gtest/gtest.h>
 
-#include "machine/mappings.h"
+#include "machine/bus/mappings.h"
 
 namespace {
 

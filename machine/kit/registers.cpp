@@ -7,8 +7,8 @@
 #include <mutex>
 #include <vector>
 
+#include "machine/bus/pci_bus.h"
 #include "machine/model.h"
-#include "machine/pci_bus.h"
 
 namespace {
 

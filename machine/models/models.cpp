@@ -1,10 +1,10 @@
-#include "machine/models.h"
+#include "machine/models/models.h"
 
 #include <vector>
 
-#include "machine/brenq/brenq_model.h"
-#include "machine/bridge.h"
+#include "machine/bus/bridge.h"
 #include "machine/model.h"
+#include "machine/models/brenq/brenq_model.h"
 
 namespace {
 

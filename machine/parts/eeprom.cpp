@@ -1,4 +1,4 @@
-#include "machine/eeprom.h"
+#include "machine/parts/eeprom.h"
 
 #include "machine/machine.h"
 

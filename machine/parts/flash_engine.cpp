@@ -1,4 +1,4 @@
-#include "machine/flash_engine.h"
+#include "machine/parts/flash_engine.h"
 
 #include <cstring>
 

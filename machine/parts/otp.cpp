@@ -1,4 +1,4 @@
-#include "machine/otp.h"
+#include "machine/parts/otp.h"
 
 #include <bit>
 #include <cstring>

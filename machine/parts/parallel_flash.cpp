@@ -1,4 +1,4 @@
-#include "machine/parallel_flash.h"
+#include "machine/parts/parallel_flash.h"
 
 #include <cstring>
 

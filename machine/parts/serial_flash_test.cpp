@@ -1,4 +1,4 @@
-#include "machine/serial_flash.h"
+#include "machine/parts/serial_flash.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "machine/wire.h"
+#include "machine/parts/wire.h"
 
 #include <map>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "machine/driver_service.h"
+#include "machine/system/driver_service.h"
 
 #include <strings.h>
 
@@ -6,8 +6,8 @@
 #include <mutex>
 #include <string>
 
+#include "machine/bus/pci_bus.h"
 #include "machine/folder.h"
-#include "machine/pci_bus.h"
 
 namespace {
 

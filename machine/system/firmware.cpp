@@ -1,4 +1,4 @@
-#include "machine/firmware.h"
+#include "machine/system/firmware.h"
 
 namespace {
 

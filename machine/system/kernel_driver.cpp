@@ -1,4 +1,4 @@
-#include "machine/kernel_driver.h"
+#include "machine/system/kernel_driver.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,12 +7,12 @@
 #include <optional>
 #include <vector>
 
+#include "machine/bus/mappings.h"
+#include "machine/bus/memory.h"
+#include "machine/bus/pci_bus.h"
 #include "machine/computer.h"
-#include "machine/driver_service.h"
 #include "machine/events.h"
-#include "machine/mappings.h"
-#include "machine/memory.h"
-#include "machine/pci_bus.h"
+#include "machine/system/driver_service.h"
 
 namespace {
 

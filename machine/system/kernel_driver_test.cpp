@@ -1,5 +1,5 @@
 // The requests that the library's own tests cannot reach, or only from one side.
-#include "machine/kernel_driver.h"
+#include "machine/system/kernel_driver.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "machine/network_driver.h"
+#include "machine/system/network_driver.h"
 
 #include <cstring>
 
-#include "machine/firmware.h"
-#include "machine/kernel_driver.h"
-#include "machine/plug_and_play.h"
-#include "machine/registry.h"
+#include "machine/system/firmware.h"
+#include "machine/system/kernel_driver.h"
+#include "machine/system/plug_and_play.h"
+#include "machine/system/registry.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "machine/plug_and_play.h"
+#include "machine/system/plug_and_play.h"
 
 #include <cstdarg>
 #include <cstdio>
 
-#include "machine/firmware.h"
-#include "machine/registry.h"
+#include "machine/system/firmware.h"
+#include "machine/system/registry.h"
 
 namespace {
 

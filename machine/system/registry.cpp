@@ -1,4 +1,4 @@
-#include "machine/registry.h"
+#include "machine/system/registry.h"
 
 #include <strings.h>
 

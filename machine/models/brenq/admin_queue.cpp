@@ -1,11 +1,11 @@
-#include "machine/brenq/admin_queue.h"
+#include "machine/models/brenq/admin_queue.h"
 
 #include <algorithm>
 #include <deque>
 #include <optional>
 
-#include "machine/brenq/command_model.h"
-#include "machine/brenq/function.h"
+#include "machine/models/brenq/command_model.h"
+#include "machine/models/brenq/function.h"
 
 namespace brenq_model {
 namespace {

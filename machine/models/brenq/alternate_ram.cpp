@@ -2,7 +2,7 @@
 #include <array>
 #include <cstring>
 
-#include "machine/brenq/admin_queue.h"
+#include "machine/models/brenq/admin_queue.h"
 
 namespace brenq_model {
 namespace {

@@ -1,10 +1,10 @@
 // The model as the PCI bus sees it: a function's life and its two memory resources.
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 
 #include <algorithm>
 
-#include "machine/brenq/controller.h"
-#include "machine/brenq/flash.h"
+#include "machine/models/brenq/controller.h"
+#include "machine/models/brenq/flash.h"
 
 namespace brenq_model {
 namespace {

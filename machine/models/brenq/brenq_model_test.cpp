@@ -1,6 +1,6 @@
 // The model by itself, driven with bare register accesses. The library's tests trust it to be
 // strict.
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // The lists of what the controller and one of its functions can do.
-#include "machine/brenq/admin_queue.h"
-#include "machine/brenq/function.h"
+#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/function.h"
 
 namespace brenq_model {
 namespace {

@@ -1,6 +1,6 @@
 // For a test that plays the function's network driver: the firmware without a ring in between.
 #pragma once
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 
 // Runs the command at once, as one from the function's own queue. `buffer` is what the request's
 // length and flags speak of, and takes the reply.

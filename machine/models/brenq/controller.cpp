@@ -1,4 +1,4 @@
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 #include <cstdio>
 #include <cstdlib>

@@ -11,8 +11,8 @@
 #include <span>
 #include <vector>
 
-#include "machine/brenq/brenq_model.h"
 #include "machine/model.h"
+#include "machine/models/brenq/brenq_model.h"
 
 namespace brenq_model {
 

@@ -1,8 +1,8 @@
 // Which VSIs take a frame, and into which of their queues. Only the filters for addresses count.
 #include <algorithm>
 
-#include "machine/brenq/forwarding.h"
-#include "machine/brenq/switch.h"
+#include "machine/models/brenq/forwarding.h"
+#include "machine/models/brenq/switch.h"
 
 namespace brenq_model {
 namespace {

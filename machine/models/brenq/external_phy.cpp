@@ -1,5 +1,5 @@
 // The MDIO masters, the PHYs that all of them reach, and the pins that reset a Qlx PHY.
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 #include <utility>
 

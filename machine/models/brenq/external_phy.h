@@ -2,8 +2,8 @@
 #pragma once
 #include <unordered_map>
 
-#include "machine/brenq/controller.h"
-#include "machine/brenq/phy_model.h"
+#include "machine/models/brenq/controller.h"
+#include "machine/models/brenq/phy_model.h"
 
 namespace brenq_model {
 

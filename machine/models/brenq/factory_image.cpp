@@ -1,4 +1,4 @@
-#include "machine/brenq/factory_image.h"
+#include "machine/models/brenq/factory_image.h"
 
 #include <algorithm>
 #include <array>
@@ -6,8 +6,8 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "machine/brenq/flash.h"
-#include "machine/brenq/nvm_layout.h"
+#include "machine/models/brenq/flash.h"
+#include "machine/models/brenq/nvm_layout.h"
 
 namespace brenq_model {
 namespace {

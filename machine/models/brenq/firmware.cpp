@@ -2,9 +2,9 @@
 // accepts.
 #include <optional>
 
-#include "machine/brenq/admin_queue.h"
-#include "machine/brenq/forwarding.h"
-#include "machine/brenq/shadow_ram.h"
+#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/forwarding.h"
+#include "machine/models/brenq/shadow_ram.h"
 
 namespace brenq_model {
 namespace {

@@ -1,11 +1,11 @@
 // Window, pins, erase bits and byte programmer: the host's own ways to the flash part.
-#include "machine/brenq/flash.h"
+#include "machine/models/brenq/flash.h"
 
 #include <bit>
 #include <string_view>
 
-#include "machine/brenq/factory_image.h"
-#include "machine/brenq/shadow_ram.h"
+#include "machine/models/brenq/factory_image.h"
+#include "machine/models/brenq/shadow_ram.h"
 
 namespace brenq_model {
 namespace {

@@ -1,7 +1,7 @@
 // The controller's flash part, and the window through which the host sees it.
 #pragma once
-#include "machine/brenq/controller.h"
-#include "machine/serial_flash.h"
+#include "machine/models/brenq/controller.h"
+#include "machine/parts/serial_flash.h"
 
 namespace brenq_model {
 

@@ -1,11 +1,11 @@
-#include "machine/brenq/flash_modules.h"
+#include "machine/models/brenq/flash_modules.h"
 
 #include <algorithm>
 #include <optional>
 
-#include "machine/brenq/flash.h"
-#include "machine/brenq/reset.h"
-#include "machine/brenq/shadow_ram.h"
+#include "machine/models/brenq/flash.h"
+#include "machine/models/brenq/reset.h"
+#include "machine/models/brenq/shadow_ram.h"
 
 namespace brenq_model {
 namespace {

@@ -2,7 +2,7 @@
 // one the two pointers change places: until then the old module is untouched. A flat NVM has no
 // spare areas; its modules are erased and written in place.
 #pragma once
-#include "machine/brenq/nvm_commands.h"
+#include "machine/models/brenq/nvm_commands.h"
 
 namespace brenq_model {
 

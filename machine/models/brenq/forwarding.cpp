@@ -1,11 +1,11 @@
 // Where a frame goes: round in the switch, the MAC or the PHY, or onto the wire.
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/forwarding.h"
 
 #include <algorithm>
 
-#include "machine/brenq/external_phy.h"
-#include "machine/brenq/switch.h"
-#include "machine/brenq/traffic_model.h"
+#include "machine/models/brenq/external_phy.h"
+#include "machine/models/brenq/switch.h"
+#include "machine/models/brenq/traffic_model.h"
 
 namespace brenq_model {
 namespace {

@@ -9,7 +9,7 @@
 #pragma once
 #include <optional>
 
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

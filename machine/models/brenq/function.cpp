@@ -1,5 +1,5 @@
 // The registers that tell a function who it is and what it owns, and the controller's timer.
-#include "machine/brenq/function.h"
+#include "machine/models/brenq/function.h"
 
 #include <algorithm>
 #include <bitset>

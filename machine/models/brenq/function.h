@@ -1,6 +1,6 @@
 // What every function is given of its controller, beside the queues of FUNCTION.
 #pragma once
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

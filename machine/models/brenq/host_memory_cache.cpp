@@ -1,6 +1,6 @@
 // The way from a queue's number to its context in host memory. Nothing is kept on the chip.
-#include "machine/brenq/queues.h"
-#include "machine/brenq/traffic_model.h"
+#include "machine/models/brenq/queues.h"
+#include "machine/models/brenq/traffic_model.h"
 
 namespace brenq_model {
 namespace {

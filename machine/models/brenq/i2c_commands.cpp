@@ -1,5 +1,5 @@
 // The I2C command registers, and the EEPROMs on their four buses.
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 namespace brenq_model {
 namespace {

@@ -1,6 +1,6 @@
 // The pins of the I2C buses, and on bus 0 a device that follows them edge by edge. Both lines are
 // open-drain: high unless master or device pulls them low.
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 namespace brenq_model {
 namespace {

@@ -1,7 +1,7 @@
 // The flash controller of the second generation: transfers of up to 64 bytes, and sector erases.
 #include <deque>
 
-#include "machine/brenq/flash.h"
+#include "machine/models/brenq/flash.h"
 
 namespace brenq_model {
 namespace {

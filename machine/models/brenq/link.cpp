@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "machine/brenq/admin_queue.h"
-#include "machine/brenq/external_phy.h"
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/external_phy.h"
+#include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {

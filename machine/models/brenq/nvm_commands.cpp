@@ -1,11 +1,11 @@
-#include "machine/brenq/nvm_commands.h"
+#include "machine/models/brenq/nvm_commands.h"
 
 #include <algorithm>
 #include <array>
 
-#include "machine/brenq/flash.h"
-#include "machine/brenq/flash_modules.h"
-#include "machine/brenq/shadow_ram.h"
+#include "machine/models/brenq/flash.h"
+#include "machine/models/brenq/flash_modules.h"
+#include "machine/models/brenq/shadow_ram.h"
 
 namespace brenq_model {
 namespace {

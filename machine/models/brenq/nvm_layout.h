@@ -1,7 +1,7 @@
 // Where things are in an NVM image. It starts with two banks of the shadow RAM, of which one is
 // marked valid; the modules and their spare areas follow. Words are little-endian.
 #pragma once
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

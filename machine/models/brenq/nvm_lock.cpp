@@ -1,9 +1,9 @@
-#include "machine/brenq/nvm_lock.h"
+#include "machine/models/brenq/nvm_lock.h"
 
 #include <cstdio>
 
-#include "machine/brenq/admin_queue.h"
-#include "machine/brenq/function.h"
+#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/function.h"
 
 namespace brenq_model {
 namespace {

@@ -1,4 +1,4 @@
-#include "machine/brenq/packet.h"
+#include "machine/models/brenq/packet.h"
 
 #include <algorithm>
 #include <array>

@@ -1,9 +1,9 @@
 // A function's end of the wire, where frames get and lose their check sequence.
-#include "machine/brenq/frames.h"
-#include "machine/brenq/packet.h"
-#include "machine/brenq/queues.h"
-#include "machine/brenq/traffic_model.h"
-#include "machine/wire.h"
+#include "machine/models/brenq/frames.h"
+#include "machine/models/brenq/packet.h"
+#include "machine/models/brenq/queues.h"
+#include "machine/models/brenq/traffic_model.h"
+#include "machine/parts/wire.h"
 
 namespace brenq_model {
 namespace {

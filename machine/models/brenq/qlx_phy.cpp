@@ -1,7 +1,7 @@
 // The Qlx PHY's registers with behaviour: its KAXO processor with RAM and EEPROM, the way to the
 // SerDes bus, the temperature sensor and the counters. An engine takes its operands when it is
 // done, and no order while it is busy. No frames are counted.
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 namespace brenq_model {
 namespace {

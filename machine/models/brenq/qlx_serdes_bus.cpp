@@ -2,7 +2,7 @@
 // takes a program only while it is stopped with its memory open, and runs it only with ECC on.
 #include <numeric>
 
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 namespace brenq_model {
 namespace {

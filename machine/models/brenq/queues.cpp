@@ -1,6 +1,6 @@
-#include "machine/brenq/queues.h"
+#include "machine/models/brenq/queues.h"
 
-#include "machine/brenq/traffic_model.h"
+#include "machine/models/brenq/traffic_model.h"
 
 namespace brenq_model {
 namespace {

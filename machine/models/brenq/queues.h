@@ -2,7 +2,7 @@
 #pragma once
 #include <algorithm>
 
-#include "machine/brenq/frames.h"
+#include "machine/models/brenq/frames.h"
 
 namespace brenq_model {
 

@@ -2,8 +2,8 @@
 // lie in registers, which the firmware's commands reach too.
 #include <algorithm>
 
-#include "machine/brenq/admin_queue.h"
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {

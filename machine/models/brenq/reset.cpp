@@ -1,4 +1,4 @@
-#include "machine/brenq/reset.h"
+#include "machine/models/brenq/reset.h"
 
 namespace brenq_model {
 namespace {

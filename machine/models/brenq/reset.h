@@ -1,6 +1,6 @@
 // Resets that take time.
 #pragma once
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

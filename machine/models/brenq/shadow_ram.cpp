@@ -1,8 +1,8 @@
-#include "machine/brenq/shadow_ram.h"
+#include "machine/models/brenq/shadow_ram.h"
 
 #include <cstring>
 
-#include "machine/brenq/flash.h"
+#include "machine/models/brenq/flash.h"
 
 namespace brenq_model {
 namespace {

@@ -1,7 +1,7 @@
 // The shadow RAM. While nothing was written into it, it is the valid bank of the flash itself, so
 // that every process sees what another one has saved. Unsaved writes are the process's own.
 #pragma once
-#include "machine/brenq/nvm_layout.h"
+#include "machine/models/brenq/nvm_layout.h"
 
 namespace brenq_model {
 

@@ -1,6 +1,6 @@
 // The second generation's sideband. A command fetches its register into the data register, unless
 // data are written while it is still busy: these go the other way.
-#include "machine/brenq/external_phy.h"
+#include "machine/models/brenq/external_phy.h"
 
 namespace brenq_model {
 namespace {

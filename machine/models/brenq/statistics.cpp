@@ -1,6 +1,6 @@
 // The counters that frames move. They run freely: no read and no reset clears them. The others
 // stand still unless a test sets them.
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {

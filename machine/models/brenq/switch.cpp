@@ -1,9 +1,9 @@
-#include "machine/brenq/switch.h"
+#include "machine/models/brenq/switch.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "machine/brenq/admin_queue.h"
+#include "machine/models/brenq/admin_queue.h"
 
 namespace brenq_model {
 namespace {

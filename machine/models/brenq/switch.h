@@ -1,6 +1,6 @@
 // The controller's switch: a function's VSIs with their filters, its VEBs and its tunnel ports.
 #pragma once
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

@@ -1,7 +1,7 @@
 // A port's IEEE 1588 clock, in nanoseconds, and the latches for the times of event messages.
 #include <bit>
 
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {

@@ -1,5 +1,5 @@
 // The topics of the model, in the order in which they are created and reset.
-#include "machine/brenq/controller.h"
+#include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 

@@ -1,6 +1,6 @@
 // The admin queues of virtual functions, as their physical function reaches them, and their
 // messages to it.
-#include "machine/brenq/admin_queue.h"
+#include "machine/models/brenq/admin_queue.h"
 
 namespace brenq_model {
 namespace {

@@ -1,7 +1,7 @@
 // The reasons for which the function would wake the computer, which never sleeps.
 #include <algorithm>
 
-#include "machine/brenq/forwarding.h"
+#include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
 namespace {

@@ -2,9 +2,9 @@
 // call of them ends here: it does nothing and answers "Not Implemented", or, where the result is
 // no status, with its value for a failure. Whoever builds one of them deletes it here.
 // The weak ones give way to the stand-ins of engine_calls_test.cpp.
-#include "engine.h"
-#include "generic_tests.h"
-#include "tulm/traffic_tests.h"
+#include "engine/engine.h"
+#include "generic/generic.h"
+#include "tulm/traffic_entries.h"
 
 [[gnu::weak]] VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
                                                   VEK_LINK_SETTINGS*, bool) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "function_table.h"
 #include "vek/device.h"
 #include "vek/flags.h"
 #include "vek/flash.h"

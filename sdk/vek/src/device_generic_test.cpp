@@ -1,4 +1,3 @@
-#include "device_generic.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +5,14 @@
 #include <array>
 #include <vector>
 
-#include "empty_adapter_fixture.h"
+#include "device_names.h"
+#include "identity.h"
 #include "machine/model.h"
+#include "pci/pci_services.h"
+#include "registers/register_paths.h"
+#include "storage/eeprom_generic.h"
+#include "testing/empty_adapter_fixture.h"
+#include "traffic/descriptors.h"
 #include "vek/pci.h"
 
 namespace {

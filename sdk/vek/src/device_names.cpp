@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "adapter.h"
-#include "device_generic.h"
+#include "identity.h"
 #include "module_registry.h"
 #include "vek/pci.h"
 
@@ -124,4 +124,10 @@ VEK_STATUS VekGetAdapterBrandingString(VEK_ADAPTER_HANDLE handle, char* text, ui
         FormatText(text, room, "%s", kDualPortBoard.Name);
     }
     return status;
+}
+
+void _VekStringToUpper(char* text) {
+    for (; text != nullptr && *text != '\0'; ++text) {
+        if (*text >= 'a' && *text <= 'z') *text = static_cast<char>(*text - 'a' + 'A');
+    }
 }

@@ -43,3 +43,5 @@ VEK_STATUS _VekGetDeviceNameFromTable(const VEK_DEVICE_LOCATION* location, char*
 // From the operating system's record of an enumerated location, else from the configuration space.
 // What cannot be read is 0.
 PCI_DEVICE _VekReadDeviceHeader(const VEK_DEVICE_LOCATION& location);
+
+void _VekStringToUpper(char* text);  // a to z only; null is ignored

@@ -5,9 +5,8 @@
 #include <cstring>
 #include <string>
 
-#include "device_generic.h"
-#include "empty_adapter_fixture.h"
 #include "module4/module4.h"
+#include "testing/empty_adapter_fixture.h"
 #include "vek/pci.h"
 
 namespace {

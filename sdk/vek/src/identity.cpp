@@ -1,8 +1,10 @@
 // What the opening has recorded about an adapter, and the IDs in a configuration header.
+#include "identity.h"
+
 #include <algorithm>
+#include <cstring>
 
 #include "adapter.h"
-#include "device_generic.h"
 #include "device_names.h"
 #include "vek/pci.h"
 #include "vek/pci_ids.h"
@@ -95,4 +97,15 @@ VEK_STATUS VekApplyDeviceIdOverride(PCI_DEVICE* header, const VEK_DEVICE_IDS* id
 
 bool VekIsQuirkDeviceId(const PCI_DEVICE* header) {
     return header != nullptr && std::ranges::count(kQuirkDevices, header->DeviceId) != 0;
+}
+
+VEK_STATUS _VekDeriveMacAddress(const uint8_t* address, uint32_t index, uint8_t* derived) {
+    constexpr uint32_t kMacAddressBytes = 6;
+    constexpr uint32_t kDerivedByte = 2;
+    constexpr uint32_t kLastDerivedIndex = 254;
+    if (address == nullptr || derived == nullptr) return VEK_INVALID_PARAMETER;
+    if (index > kLastDerivedIndex) return VEK_INVALID_PARAMETER;
+    memmove(derived, address, kMacAddressBytes);
+    derived[kDerivedByte] = static_cast<uint8_t>(derived[kDerivedByte] + index);
+    return VEK_SUCCESS;
 }

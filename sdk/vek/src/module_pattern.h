@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "adapter.h"
-#include "device_generic.h"
 #include "device_names.h"
+#include "identity.h"
 #include "module_registry.h"
 #include "vek/pci.h"
 

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "computer_fixture.h"
+#include "testing/computer_fixture.h"
 #include "vek/pci.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "empty_adapter_fixture.h"
 #include "machine/model.h"
 #include "module5/brenq_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 #include "vek/pci.h"
 
 // Null in a build without a sanitizer.

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "adapter.h"
-#include "flash_generic.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "computer_fixture.h"
+#include "testing/computer_fixture.h"
 
 #include <cstdio>
 #include <cstdlib>

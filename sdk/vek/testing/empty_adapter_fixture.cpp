@@ -1,4 +1,4 @@
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 #include <gtest/gtest.h>
 

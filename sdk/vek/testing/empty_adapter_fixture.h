@@ -4,8 +4,8 @@
 #include <string>
 
 #include "adapter.h"
-#include "computer_fixture.h"
 #include "machine/machine.h"
+#include "testing/computer_fixture.h"
 
 struct EMPTY_ADAPTER {
     // The adapter's location is 0:3:0.0, where `machine` may put a device.

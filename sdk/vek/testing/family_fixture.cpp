@@ -1,11 +1,11 @@
-#include "family_fixture.h"
+#include "testing/family_fixture.h"
 
 #include <gtest/gtest.h>
 
 #include "adapter.h"
-#include "computer_fixture.h"
 #include "machine/machine.h"
 #include "module_registry.h"
+#include "testing/computer_fixture.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/pci.h"

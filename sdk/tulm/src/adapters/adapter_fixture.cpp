@@ -1,4 +1,4 @@
-#include "adapter_fixture.h"
+#include "adapters/adapter_fixture.h"
 
 #include <cstdio>
 #include <cstdlib>

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "adapter_fixture.h"
+#include "adapters/adapter_fixture.h"
 #include "tulm/test_support.h"
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 #include "vek/pci_ids.h"
 
 namespace {

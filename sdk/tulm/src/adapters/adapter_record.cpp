@@ -1,10 +1,10 @@
 // Filling, opening and releasing an adapter record, and its accessors.
 #include <cstring>
 
-#include "engine.h"
-#include "family_tables.h"
-#include "register_script.h"
-#include "test_frame.h"
+#include "adapters/family_tables.h"
+#include "engine/engine.h"
+#include "entry/test_frame.h"
+#include "scripts/register_script.h"
 #include "tulm/adapter_list.h"
 #include "tulm/test_support.h"
 #include "vek/device.h"

@@ -1,4 +1,4 @@
-#include "family_tables.h"
+#include "adapters/family_tables.h"
 
 #include "tulm/status.h"
 #include "vek/device.h"

@@ -1,6 +1,6 @@
-#include "engine.h"
+#include "engine/engine.h"
 
-#include "test_frame.h"
+#include "entry/test_frame.h"
 
 namespace {
 

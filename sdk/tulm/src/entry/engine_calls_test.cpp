@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <deque>
 
-#include "adapter_fixture.h"
-#include "engine.h"
-#include "generic_tests.h"
-#include "test_frame.h"
-#include "tulm/feature_tests.h"
+#include "adapters/adapter_fixture.h"
+#include "engine/engine.h"
+#include "entry/test_frame.h"
+#include "generic/generic.h"
+#include "tulm/feature_entries.h"
 #include "tulm/test_support.h"
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 
 namespace {
 

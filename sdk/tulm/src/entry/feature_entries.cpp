@@ -1,11 +1,11 @@
-#include "tulm/feature_tests.h"
+#include "tulm/feature_entries.h"
 
 #include <algorithm>
 #include <span>
 
-#include "engine.h"
-#include "parameter_sets.h"
-#include "test_frame.h"
+#include "engine/engine.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
 #include "tulm/test_support.h"
 
 namespace {

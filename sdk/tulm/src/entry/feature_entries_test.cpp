@@ -1,9 +1,9 @@
-#include "tulm/feature_tests.h"
+#include "tulm/feature_entries.h"
 
 #include <gtest/gtest.h>
 
-#include "adapter_fixture.h"
-#include "test_frame.h"
+#include "adapters/adapter_fixture.h"
+#include "entry/test_frame.h"
 
 namespace {
 

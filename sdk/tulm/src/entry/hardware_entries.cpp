@@ -1,6 +1,6 @@
 // The entry points that frame a single call of a slot and move no packets of their own.
-#include "engine.h"
-#include "test_frame.h"
+#include "engine/engine.h"
+#include "entry/test_frame.h"
 #include "tulm/tests.h"
 #include "vek/flash.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "adapter_fixture.h"
-#include "test_frame.h"
+#include "adapters/adapter_fixture.h"
+#include "entry/test_frame.h"
 #include "tulm/tests.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // The loopback entry points: with the caller's parameters, and preconfigured.
-#include "parameter_sets.h"
-#include "test_frame.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
 #include "tulm/test_support.h"
 #include "tulm/tests.h"
 

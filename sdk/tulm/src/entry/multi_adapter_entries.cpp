@@ -1,9 +1,9 @@
 // Tests between adapters of this computer, and on virtual functions.
-#include "engine.h"
-#include "generic_tests.h"
-#include "parameter_sets.h"
-#include "test_frame.h"
-#include "tulm/traffic_tests.h"
+#include "engine/engine.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
+#include "generic/generic.h"
+#include "tulm/traffic_entries.h"
 
 namespace {
 

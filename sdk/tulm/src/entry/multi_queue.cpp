@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <span>
 
-#include "generic_tests.h"
-#include "test_frame.h"
+#include "entry/test_frame.h"
+#include "generic/generic.h"
 #include "tulm/test_support.h"
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The network test: packets go to a responder somewhere on the network and must come back.
-#include "engine.h"
-#include "parameter_sets.h"
-#include "test_frame.h"
-#include "tulm/traffic_tests.h"
+#include "engine/engine.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
+#include "tulm/traffic_entries.h"
 #include "vek/link.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "tulm/feature_tests.h"
+#include "tulm/feature_entries.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/os.h"

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine.h"
-#include "test_frame.h"
-#include "tulm/feature_tests.h"
+#include "engine/engine.h"
+#include "entry/test_frame.h"
+#include "tulm/feature_entries.h"
 #include "tulm/test_support.h"
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 
 namespace {
 

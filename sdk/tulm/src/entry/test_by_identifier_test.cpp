@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <thread>
 
-#include "adapter_fixture.h"
-#include "engine.h"
-#include "test_frame.h"
+#include "adapters/adapter_fixture.h"
+#include "engine/engine.h"
+#include "entry/test_frame.h"
 #include "tulm/test_support.h"
 #include "tulm/tests.h"
 

@@ -4,10 +4,10 @@
 #include <bit>
 #include <cstring>
 
-#include "engine.h"
-#include "generic_tests.h"
-#include "parameter_sets.h"
-#include "test_frame.h"
+#include "engine/engine.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
+#include "generic/generic.h"
 
 namespace {
 

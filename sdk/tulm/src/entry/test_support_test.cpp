@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "adapter_fixture.h"
+#include "adapters/adapter_fixture.h"
 
 namespace {
 

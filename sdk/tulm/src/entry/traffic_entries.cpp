@@ -1,11 +1,11 @@
 // The packet tests on one adapter, and those between two stations at a speed of the caller's
 // choice.
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 
-#include "engine.h"
-#include "generic_tests.h"
-#include "parameter_sets.h"
-#include "test_frame.h"
+#include "engine/engine.h"
+#include "entry/parameter_sets.h"
+#include "entry/test_frame.h"
+#include "generic/generic.h"
 #include "tulm/test_support.h"
 #include "vek/link.h"
 

@@ -1,8 +1,8 @@
-#include "register_script.h"
+#include "scripts/register_script.h"
 
 #include <bit>
 
-#include "test_frame.h"
+#include "entry/test_frame.h"
 #include "tulm/test_support.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <span>
 #include <string_view>
 
-#include "register_script.h"
-#include "test_frame.h"
+#include "entry/test_frame.h"
+#include "scripts/register_script.h"
 
 namespace {
 

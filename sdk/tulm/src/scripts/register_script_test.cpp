@@ -1,4 +1,4 @@
-#include "register_script.h"
+#include "scripts/register_script.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <fstream>
 #include <random>
 
-#include "adapter_fixture.h"
+#include "adapters/adapter_fixture.h"
 #include "tulm/test_support.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Which devices are 1 GbE controllers, and their MAC indexes.
 #include "adapter.h"
-#include "device_generic.h"
-#include "module0/dovra_hw.h"
+#include "identity.h"
+#include "module0/hardware/dovra_hw.h"
 #include "module0/module0.h"
 #include "vek/os.h"
 #include "vek/pci.h"

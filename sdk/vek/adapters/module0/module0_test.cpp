@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "family_fixture.h"
-#include "module0/dovra_hw.h"
+#include "module0/hardware/dovra_hw.h"
+#include "testing/family_fixture.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "module3/lorvex_adapter.h"
 
 #include "adapter.h"
-#include "device_generic.h"
-#include "module3/lorvex_api.h"
+#include "identity.h"
+#include "module3/hardware/lorvex_api.h"
 #include "module3/module3.h"
 #include "vek/pci.h"
 #include "vek/pci_ids.h"

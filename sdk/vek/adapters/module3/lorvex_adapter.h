@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module3/lorvex_hw.h"
+#include "module3/hardware/lorvex_hw.h"
 #include "vek/device.h"
 
 constexpr VEK_MAC_TYPE VEK_MAC_V128 = VekMakeMacType(VEK_MODULE_LORVEX, 1);

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "adapter.h"
-#include "empty_adapter_fixture.h"
-#include "family_fixture.h"
+#include "testing/empty_adapter_fixture.h"
+#include "testing/family_fixture.h"
 
 namespace {
 

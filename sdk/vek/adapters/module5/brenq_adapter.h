@@ -3,8 +3,8 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
-#include "module5/brenq_switch_commands.h"
+#include "module5/hardware/brenq_hw.h"
+#include "module5/hardware/brenq_switch_commands.h"
 #include "vek/pci.h"
 #include "vek/records.h"
 #include "vek/status.h"

@@ -5,13 +5,13 @@
 #include <algorithm>
 
 #include "adapter.h"
-#include "module5/brenq_blank_flash.h"
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_flash_programming.h"
-#include "module5/brenq_image_update.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_loopback.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/flash/brenq_blank_flash.h"
+#include "module5/flash/brenq_flash_programming.h"
+#include "module5/flash/brenq_image_update.h"
+#include "module5/link/brenq_loopback.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_alt_ram_commands.h"
-#include "module5/brenq_capabilities.h"
 #include "module5/brenq_life_cycle.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_alt_ram_commands.h"
+#include "module5/hardware/brenq_capabilities.h"
 #include "vek/pci_ids.h"
 
 namespace {

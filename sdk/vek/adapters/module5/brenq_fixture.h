@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <string>
 
-#include "computer_fixture.h"
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
+#include "testing/computer_fixture.h"
 #include "vek/flags.h"
 #include "vek/records.h"
 #include "vek/status.h"

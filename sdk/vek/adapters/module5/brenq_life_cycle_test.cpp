@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "machine/brenq/traffic_model.h"
-#include "module5/brenq_hw_fixture.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "machine/brenq/brenq_model.h"
+#include "machine/models/brenq/brenq_model.h"
 #include "vek/os.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "family_fixture.h"
+#include "testing/family_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Which devices are host interfaces of a switch, and their MAC types.
 #include "adapter.h"
-#include "device_generic.h"
-#include "module6/jorsk_hw.h"
+#include "identity.h"
+#include "module6/hardware/jorsk_hw.h"
 #include "module6/module6.h"
 #include "vek/device.h"
 #include "vek/os.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "family_fixture.h"
+#include "testing/family_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Which devices are 100 GbE controllers. The vendor is not compared.
 #include "adapter.h"
-#include "device_generic.h"
+#include "identity.h"
 #include "module7/module7.h"
 #include "vek/device.h"
 #include "vek/pci.h"

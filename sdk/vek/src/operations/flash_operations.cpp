@@ -1,8 +1,8 @@
 // The public flash operations that keep ownership, check their arguments against the part, or stand
 // in for a family that lacks them.
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 #include "vek/flash.h"
 #include "vek/operations.h"
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "flash_fixture.h"
+#include "storage/flash_fixture.h"
 
 namespace {
 

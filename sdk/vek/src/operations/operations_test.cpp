@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

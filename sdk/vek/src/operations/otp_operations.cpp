@@ -1,7 +1,7 @@
 // The public operations on one-time-programmable memory. They keep from the family whatever the
 // memory cannot take, since no mistake there can be undone.
 #include "adapter.h"
-#include "otp.h"
+#include "storage/otp.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The public operations on the flash or EEPROM of an external PHY. All but the two for ownership
 // answer an invalid handle as they answer any other bad argument.
 #include "adapter.h"
-#include "flash_transfer.h"
+#include "storage/flash_transfer.h"
 #include "vek/flash.h"
 #include "vek/operations.h"
 

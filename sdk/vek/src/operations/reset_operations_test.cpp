@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "computer_fixture.h"
-#include "machine/firmware.h"
+#include "machine/system/firmware.h"
+#include "testing/computer_fixture.h"
 
 namespace {
 

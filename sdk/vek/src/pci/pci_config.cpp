@@ -1,7 +1,7 @@
 // The first 256 bytes of configuration space, through the processor's address and data ports.
 #include <cstring>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 

@@ -1,5 +1,5 @@
 // Configuration spaces, kept while their slot is without power.
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "computer_fixture.h"
-#include "machine/firmware.h"
 #include "machine/model.h"
+#include "machine/system/firmware.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"

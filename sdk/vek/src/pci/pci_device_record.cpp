@@ -4,7 +4,7 @@
 #include <span>
 
 #include "module_registry.h"
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/pci.h"
 
 namespace {

@@ -2,11 +2,11 @@
 
 #include <vector>
 
-#include "computer_fixture.h"
-#include "machine/plug_and_play.h"
-#include "machine/registry.h"
-#include "pci_support.h"
+#include "machine/system/plug_and_play.h"
+#include "machine/system/registry.h"
+#include "pci/pci_support.h"
 #include "platform/handles.h"
+#include "testing/computer_fixture.h"
 #include "vek/device.h"
 #include "winnt_wdm/library/device_registry.h"
 

@@ -1,6 +1,6 @@
 #include "vek/pci_express.h"
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "winnt_wdm/library/driver_requests.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "computer_fixture.h"
-#include "machine/plug_and_play.h"
-#include "machine/registry.h"
+#include "machine/system/plug_and_play.h"
+#include "machine/system/registry.h"
 #include "platform/handles.h"
+#include "testing/computer_fixture.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
 #include "vek/pci_ids.h"

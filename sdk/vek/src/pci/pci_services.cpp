@@ -1,8 +1,9 @@
 // An adapter as a PCI function: configuration space, DMA memory and interrupts.
+#include "pci/pci_services.h"
+
 #include <atomic>
 
 #include "adapter.h"
-#include "device_generic.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
 #include "winnt_wdm/library/adapter_os.h"

@@ -4,7 +4,7 @@
 #include <bitset>
 #include <cstddef>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "computer_fixture.h"
 #include "machine/model.h"
+#include "testing/computer_fixture.h"
 #include "vek/pci.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Device IDs that chosen functions show in place of their own.
 #include <cstring>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/pci.h"
 #include "vek/pci_ids.h"
 

@@ -1,6 +1,7 @@
 // Ways to an adapter's registers that several families share.
+#include "registers/register_paths.h"
+
 #include "adapter.h"
-#include "device_generic.h"
 #include "vek/pci_express.h"
 
 namespace {

@@ -1,4 +1,6 @@
-#include "eeprom_generic.h"
+#include "storage/eeprom_generic.h"
+
+#include <algorithm>
 
 #include "adapter.h"
 #include "vek/registers.h"
@@ -346,4 +348,18 @@ VEK_STATUS _VekVerifyOrUpdateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, uint16
                                 .Value = PutBits(uint16_t{0}, HIGH_BYTE, crc),
                                 .Mismatch = VEK_FIRMWARE_CHECKSUM_CALCULATION_FAILED};
     return VerifyOrUpdateModule(handle, image, word_count, check, update);
+}
+
+VEK_STATUS _VekGenericWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                               uint32_t word_count, uint8_t overwrite_mac,
+                                               uint16_t* buffer, uint32_t buffer_word_count) {
+    constexpr uint32_t kMacAddressWords = 3;
+    if (handle == nullptr) return VEK_INVALID_PARAMETER;
+    if (image == nullptr || buffer == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    const uint32_t count = std::min(word_count, buffer_word_count);
+    (void)VekUpdateEepromSizeWord(handle, image, count, nullptr);  // not every family has one
+    for (uint32_t word = overwrite_mac != 0 ? 0 : kMacAddressWords; word < count; ++word) {
+        buffer[word] = image[word];
+    }
+    return VEK_SUCCESS;
 }

@@ -57,3 +57,9 @@ VEK_STATUS _VekCalculateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, const uint1
 VEK_STATUS _VekVerifyOrUpdateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                                uint32_t word_count, uint32_t start_word,
                                                uint8_t update);
+
+// Copies as many words as both have, after mending the size word in `image`. With `overwrite_mac`
+// 0 the first three words of `buffer` stay.
+VEK_STATUS _VekGenericWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                               uint32_t word_count, uint8_t overwrite_mac,
+                                               uint16_t* buffer, uint32_t buffer_word_count);

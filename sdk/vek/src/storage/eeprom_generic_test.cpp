@@ -1,10 +1,10 @@
-#include "eeprom_generic.h"
+#include "storage/eeprom_generic.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "flash_fixture.h"
+#include "storage/flash_fixture.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "flash_fixture.h"
-#include "flash_generic.h"
+#include "storage/flash_fixture.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "flash_fixture.h"
+#include "storage/flash_fixture.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-#include "flash_generic.h"
 #include "machine/model.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "adapter.h"
-#include "computer_fixture.h"
-#include "machine/eeprom.h"
-#include "machine/flash_engine.h"
-#include "machine/parallel_flash.h"
-#include "machine/serial_flash.h"
+#include "machine/parts/eeprom.h"
+#include "machine/parts/flash_engine.h"
+#include "machine/parts/parallel_flash.h"
+#include "machine/parts/serial_flash.h"
+#include "testing/computer_fixture.h"
 
 using BYTES = std::vector<uint8_t>;
 

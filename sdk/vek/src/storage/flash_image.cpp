@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <iterator>
 
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

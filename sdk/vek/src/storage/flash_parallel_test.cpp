@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "flash_fixture.h"
-#include "flash_generic.h"
 #include "machine/machine.h"
+#include "storage/flash_fixture.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The known serial flash parts, and the copying of one's description into an adapter.
 #include "adapter.h"
-#include "flash_generic.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Identifying and reading a serial flash part over its pins, and its single writes.
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_serial_bus.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_serial_bus.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
-#include "flash_serial_bus.h"
+#include "storage/flash_serial_bus.h"
 
-#include "flash_generic.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <initializer_list>
 
 #include "adapter.h"
-#include "flash_transfer.h"
+#include "storage/flash_transfer.h"
 
 constexpr uint8_t SERIAL_WRITE_STATUS = 0x01;
 constexpr uint8_t SERIAL_PROGRAM = 0x02;

@@ -2,8 +2,8 @@
 #include <bit>
 
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_serial_bus.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_serial_bus.h"
 
 namespace {
 

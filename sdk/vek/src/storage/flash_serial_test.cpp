@@ -1,8 +1,8 @@
 // Serial parts: identification, reading and erasing over the pins.
 #include <gtest/gtest.h>
 
-#include "flash_fixture.h"
-#include "flash_generic.h"
+#include "storage/flash_fixture.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

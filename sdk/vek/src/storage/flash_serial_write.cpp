@@ -1,8 +1,8 @@
 // Programming an erased range of a serial flash part, through the window or over the pins.
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_serial_bus.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_serial_bus.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Flash access through the window that the family has mapped.
 #include "adapter.h"
-#include "flash_generic.h"
-#include "flash_transfer.h"
+#include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

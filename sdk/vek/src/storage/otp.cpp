@@ -1,11 +1,11 @@
 // Whole-memory operations on one-time-programmable memory, made of a family's word operations.
-#include "otp.h"
+#include "storage/otp.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "adapter.h"
-#include "device_generic.h"
+#include "storage/otp_generic.h"
 
 namespace {
 

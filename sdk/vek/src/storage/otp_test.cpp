@@ -1,4 +1,4 @@
-#include "machine/otp.h"
+#include "machine/parts/otp.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,10 @@
 #include <numeric>
 #include <vector>
 
-#include "device_generic.h"
-#include "empty_adapter_fixture.h"
 #include "machine/model.h"
+#include "registers/register_paths.h"
+#include "storage/otp_generic.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

@@ -1,7 +1,8 @@
 // Moving descriptors between DMA memory and the process.
+#include "traffic/descriptors.h"
+
 #include <cstring>
 
-#include "device_generic.h"
 #include "vek/os.h"
 
 namespace {

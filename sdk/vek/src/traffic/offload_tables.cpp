@@ -6,7 +6,7 @@
 #include <span>
 
 #include "adapter.h"
-#include "device_generic.h"
+#include "traffic/offload_defaults.h"
 
 namespace {
 

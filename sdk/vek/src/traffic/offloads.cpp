@@ -1,6 +1,6 @@
 // Capabilities, the offloads that are on, and the records that are kept as they are given.
 #include "adapter.h"
-#include "device_generic.h"
+#include "traffic/offload_defaults.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "device_generic.h"
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
+#include "traffic/offload_defaults.h"
 
 namespace {
 

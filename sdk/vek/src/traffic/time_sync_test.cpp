@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

@@ -1,9 +1,10 @@
 // The pool of DMA buffers that an adapter's transmit queues share.
+#include "traffic/transmit_buffers.h"
+
 #include <algorithm>
 #include <span>
 
 #include "adapter.h"
-#include "device_generic.h"
 
 namespace {
 

@@ -1,11 +1,12 @@
+#include "traffic/transmit_buffers.h"
+
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <thread>
 #include <vector>
 
-#include "device_generic.h"
-#include "empty_adapter_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

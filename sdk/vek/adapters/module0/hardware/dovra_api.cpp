@@ -1,6 +1,6 @@
-#include "module0/dovra_api.h"
+#include "module0/hardware/dovra_api.h"
 
-#include "module0/dovra_families.h"
+#include "module0/hardware/dovra_families.h"
 
 namespace {
 

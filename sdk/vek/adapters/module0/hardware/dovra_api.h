@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module0/dovra_hw.h"
+#include "module0/hardware/dovra_hw.h"
 
 int32_t dovra_get_bus_info(dovra_hw* hw);
 void dovra_clear_vfta(dovra_hw* hw);

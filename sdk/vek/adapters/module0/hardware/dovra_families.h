@@ -1,6 +1,6 @@
 // What the frame of the hardware code calls of the generic code and of the sub-families.
 #pragma once
-#include "module0/dovra_hw.h"
+#include "module0/hardware/dovra_hw.h"
 
 void dovra_init_mac_ops_generic(dovra_hw* hw);
 void dovra_init_phy_ops_generic(dovra_hw* hw);

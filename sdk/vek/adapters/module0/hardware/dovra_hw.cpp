@@ -1,6 +1,6 @@
-#include "module0/dovra_hw.h"
+#include "module0/hardware/dovra_hw.h"
 
-#include "module0/dovra_families.h"
+#include "module0/hardware/dovra_families.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
 

@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module0/dovra_ops.h"
+#include "module0/hardware/dovra_ops.h"
 #include "vek/records.h"
 
 // The order matters: the code compares ranges of types.

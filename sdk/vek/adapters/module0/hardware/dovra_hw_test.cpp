@@ -1,8 +1,8 @@
-#include "module0/dovra_hw.h"
+#include "module0/hardware/dovra_hw.h"
 
 #include <gtest/gtest.h>
 
-#include "module0/dovra_api.h"
+#include "module0/hardware/dovra_api.h"
 #include "module0/module0.h"
 #include "vek/pci.h"
 #include "vek/pci_ids.h"

@@ -1,7 +1,7 @@
 // The library does not drive 1 GbE controllers: it recognises them, and neither the generic code
 // nor the sub-families exist. So the tables stay empty and every routine answers as for hardware
 // that is not supported. Each routine that gets written leaves this file.
-#include "module0/dovra_families.h"
+#include "module0/hardware/dovra_families.h"
 
 void dovra_init_mac_ops_generic(dovra_hw* hw) {}
 void dovra_init_phy_ops_generic(dovra_hw* hw) {}

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module3/lorvex_hw.h"
+#include "module3/hardware/lorvex_hw.h"
 
 // MAC.
 lorvex_status lorvex_init_hw(lorvex_hw* hw);

@@ -1,6 +1,6 @@
-#include "module3/lorvex_hw.h"
+#include "module3/hardware/lorvex_hw.h"
 
-#include "module3/lorvex_generations.h"
+#include "module3/hardware/lorvex_generations.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module3/lorvex_ops.h"
+#include "module3/hardware/lorvex_ops.h"
 #include "vek/records.h"
 
 enum lorvex_mac_type : uint32_t {

@@ -1,8 +1,8 @@
-#include "module3/lorvex_hw.h"
+#include "module3/hardware/lorvex_hw.h"
 
 #include <gtest/gtest.h>
 
-#include "module3/lorvex_api.h"
+#include "module3/hardware/lorvex_api.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <initializer_list>
 
 #include "adapter.h"
-#include "family_tables.h"
+#include "adapters/family_tables.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_statistics.h"
+#include "module5/traffic/brenq_statistics.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
 

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "adapter_fixture.h"
+#include "adapters/adapter_fixture.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 #include "tulm/test_support.h"
-#include "tulm/traffic_tests.h"
+#include "tulm/traffic_entries.h"
 #include "vek/link.h"
 
 namespace {

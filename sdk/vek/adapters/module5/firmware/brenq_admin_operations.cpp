@@ -1,14 +1,14 @@
-#include "module5/brenq_admin_operations.h"
+#include "module5/firmware/brenq_admin_operations.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_adminq.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_adminq.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

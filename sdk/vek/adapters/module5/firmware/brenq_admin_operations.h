@@ -7,7 +7,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 #include "vek/records.h"
 #include "vek/status.h"
 

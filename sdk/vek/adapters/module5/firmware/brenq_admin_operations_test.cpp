@@ -1,13 +1,13 @@
-#include "module5/brenq_admin_operations.h"
+#include "module5/firmware/brenq_admin_operations.h"
 
 #include <gtest/gtest.h>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_descriptor.h"
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
 #include "module5/brenq_register_access.h"
+#include "module5/hardware/brenq_descriptor.h"
 
 namespace {
 

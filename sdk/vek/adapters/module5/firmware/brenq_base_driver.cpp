@@ -1,10 +1,10 @@
-#include "module5/brenq_base_driver.h"
+#include "module5/firmware/brenq_base_driver.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "module5/brenq_base_driver_flash.h"
-#include "module5/brenq_nvm.h"
+#include "module5/firmware/brenq_base_driver_flash.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "vek/base_driver.h"
 #include "vek/operations.h"
 

@@ -1,9 +1,9 @@
-#include "module5/brenq_base_driver_fixture.h"
+#include "module5/firmware/brenq_base_driver_fixture.h"
 
 #include <cstdarg>
 #include <utility>
 
-#include "machine/brenq/command_model.h"
+#include "machine/models/brenq/command_model.h"
 #include "module5/brenq_function_table.h"
 #include "vek/os.h"
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "module5/brenq_flash_image_fixture.h"
+#include "module5/flash/brenq_flash_image_fixture.h"
 
 struct TEST_BASE_DRIVER {
     // While there is one, the library is in driverless mode.

@@ -1,13 +1,13 @@
-#include "module5/brenq_base_driver_flash.h"
+#include "module5/firmware/brenq_base_driver_flash.h"
 
 #include <iterator>
 
-#include "module5/brenq_base_driver.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
 #include "module5/brenq_life_cycle.h"
-#include "module5/brenq_module_transfer.h"
-#include "module5/brenq_nvm.h"
+#include "module5/firmware/brenq_base_driver.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/flash/brenq_module_transfer.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "vek/base_driver.h"
 
 namespace {

@@ -1,8 +1,8 @@
-#include "module5/brenq_base_driver_flash.h"
+#include "module5/firmware/brenq_base_driver_flash.h"
 
 #include <utility>
 
-#include "module5/brenq_base_driver_fixture.h"
+#include "module5/firmware/brenq_base_driver_fixture.h"
 
 namespace {
 

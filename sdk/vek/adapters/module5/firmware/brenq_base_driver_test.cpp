@@ -1,9 +1,9 @@
-#include "module5/brenq_base_driver.h"
+#include "module5/firmware/brenq_base_driver.h"
 
 #include <gtest/gtest.h>
 
-#include "module5/brenq_base_driver_fixture.h"
-#include "module5/brenq_descriptor.h"
+#include "module5/firmware/brenq_base_driver_fixture.h"
+#include "module5/hardware/brenq_descriptor.h"
 #include "vek/base_driver.h"
 #include "winnt_wdm/library/adapter_os.h"
 

@@ -1,11 +1,11 @@
-#include "module5/brenq_feature_config.h"
+#include "module5/firmware/brenq_feature_config.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_nvm_map.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
 #include "vek/pci_ids.h"
 
 namespace {

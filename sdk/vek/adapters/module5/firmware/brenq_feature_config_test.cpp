@@ -1,4 +1,4 @@
-#include "module5/brenq_feature_config.h"
+#include "module5/firmware/brenq_feature_config.h"
 
 #include <gtest/gtest.h>
 

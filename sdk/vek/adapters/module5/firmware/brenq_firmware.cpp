@@ -1,12 +1,12 @@
-#include "module5/brenq_firmware.h"
+#include "module5/firmware/brenq_firmware.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_alt_ram_commands.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_alt_ram_commands.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_firmware.h"
+#include "module5/firmware/brenq_firmware.h"
 
 #include <gtest/gtest.h>
 

@@ -1,17 +1,17 @@
-#include "module5/brenq_blank_flash.h"
+#include "module5/flash/brenq_blank_flash.h"
 
 #include <iterator>
 #include <span>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
-#include "module5/brenq_integrated_flash.h"
-#include "module5/brenq_mac_addresses.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_registers.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/flash/brenq_integrated_flash.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/shadow_ram/brenq_mac_addresses.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_blank_flash.h"
+#include "module5/flash/brenq_blank_flash.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_mac_addresses.h"
+#include "module5/shadow_ram/brenq_mac_addresses.h"
 #include "vek/operations.h"
 
 namespace {

@@ -1,16 +1,16 @@
-#include "module5/brenq_flash.h"
+#include "module5/flash/brenq_flash.h"
 
 #include <algorithm>
 #include <bit>
 
 #include "adapter.h"
-#include "flash_generic.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_integrated_flash.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_integrated_flash.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "storage/flash_generic.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #pragma once
 #include <cstdint>
 
-#include "flash_transfer.h"
+#include "storage/flash_transfer.h"
 #include "vek/flash.h"
 #include "vek/records.h"
 #include "vek/status.h"

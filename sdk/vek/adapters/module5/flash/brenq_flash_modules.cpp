@@ -1,12 +1,12 @@
-#include "module5/brenq_flash_modules.h"
+#include "module5/flash/brenq_flash_modules.h"
 
 #include <algorithm>
 #include <bit>
 #include <iterator>
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_nvm.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 

@@ -7,8 +7,8 @@
 #pragma once
 #include <cstdint>
 
-#include "flash_transfer.h"
-#include "module5/brenq_nvm_map.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
+#include "storage/flash_transfer.h"
 #include "vek/flash.h"
 #include "vek/records.h"
 #include "vek/status.h"

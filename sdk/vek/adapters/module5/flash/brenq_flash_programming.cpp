@@ -1,13 +1,13 @@
-#include "module5/brenq_flash_programming.h"
+#include "module5/flash/brenq_flash_programming.h"
 
 #include <cstring>
 
-#include "module5/brenq_blank_flash.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
-#include "module5/brenq_integrated_flash.h"
-#include "module5/brenq_mac_preservation.h"
+#include "module5/flash/brenq_blank_flash.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/flash/brenq_integrated_flash.h"
+#include "module5/shadow_ram/brenq_mac_preservation.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "module5/brenq_flash_programming.h"
+#include "module5/flash/brenq_flash_programming.h"
 
-#include "module5/brenq_flash_image_fixture.h"
+#include "module5/flash/brenq_flash_image_fixture.h"
 
 namespace {
 

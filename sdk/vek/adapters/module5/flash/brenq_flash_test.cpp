@@ -1,4 +1,4 @@
-#include "module5/brenq_flash.h"
+#include "module5/flash/brenq_flash.h"
 
 #include <gtest/gtest.h>
 

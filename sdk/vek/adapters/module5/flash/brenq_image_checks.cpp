@@ -1,16 +1,16 @@
-#include "module5/brenq_image_checks.h"
+#include "module5/flash/brenq_image_checks.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "flash_generic.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
 #include "module5/brenq_discovery.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_nvm_map.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
+#include "storage/flash_generic.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 

@@ -1,14 +1,14 @@
-#include "module5/brenq_image_update.h"
+#include "module5/flash/brenq_image_update.h"
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
-#include "module5/brenq_image_checks.h"
-#include "module5/brenq_nvm_commands.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
-#include "module5/brenq_shadow_ram_image.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/flash/brenq_image_checks.h"
+#include "module5/hardware/brenq_nvm_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/shadow_ram/brenq_shadow_ram_image.h"
 
 namespace {
 

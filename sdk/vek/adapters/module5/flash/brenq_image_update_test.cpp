@@ -1,9 +1,9 @@
-#include "module5/brenq_image_update.h"
+#include "module5/flash/brenq_image_update.h"
 
 #include <map>
 #include <random>
 
-#include "module5/brenq_flash_image_fixture.h"
+#include "module5/flash/brenq_flash_image_fixture.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "module5/brenq_integrated_flash.h"
+#include "module5/flash/brenq_integrated_flash.h"
 
 #include <cstring>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_integrated_flash.h"
+#include "module5/flash/brenq_integrated_flash.h"
 
 #include <gtest/gtest.h>
 

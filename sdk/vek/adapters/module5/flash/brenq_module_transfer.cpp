@@ -1,17 +1,17 @@
-#include "module5/brenq_module_transfer.h"
+#include "module5/flash/brenq_module_transfer.h"
 
 #include <cstring>
 
-#include "device_generic.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_flash_helpers.h"
-#include "module5/brenq_flash_modules.h"
 #include "module5/brenq_life_cycle.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/flash/brenq_flash_helpers.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "traffic/transmit_buffers.h"
 
 namespace {
 

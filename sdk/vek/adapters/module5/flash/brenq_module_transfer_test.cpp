@@ -1,10 +1,10 @@
-#include "module5/brenq_module_transfer.h"
+#include "module5/flash/brenq_module_transfer.h"
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash_image_fixture.h"
-#include "module5/brenq_loopback.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash_image_fixture.h"
+#include "module5/link/brenq_loopback.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

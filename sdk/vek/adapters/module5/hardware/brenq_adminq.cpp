@@ -1,13 +1,13 @@
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "module5/brenq_base_driver.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_base_driver.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/device.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"

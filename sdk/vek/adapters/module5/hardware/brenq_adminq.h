@@ -4,8 +4,8 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_descriptor.h"
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_descriptor.h"
+#include "module5/hardware/brenq_hw.h"
 
 // The firmware API that this code was written for.
 constexpr uint16_t BRENQ_API_MAJOR = 1;

@@ -1,12 +1,12 @@
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
 
-#include "module5/brenq_commands.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_osdep.h"
 
 namespace {
 

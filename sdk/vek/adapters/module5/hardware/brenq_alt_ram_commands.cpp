@@ -1,8 +1,8 @@
-#include "module5/brenq_alt_ram_commands.h"
+#include "module5/hardware/brenq_alt_ram_commands.h"
 
-#include "module5/brenq_common.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 // The second address of an access to one dword.
 constexpr uint32_t BRENQ_ALT_RAM_NO_ADDRESS = 0xFFFFFFFF;

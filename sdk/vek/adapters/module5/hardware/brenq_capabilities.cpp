@@ -1,12 +1,12 @@
-#include "module5/brenq_capabilities.h"
+#include "module5/hardware/brenq_capabilities.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
 
-#include "module5/brenq_commands.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

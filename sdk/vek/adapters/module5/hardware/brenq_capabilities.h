@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 struct brenq_capability_element {
     uint16_t id;

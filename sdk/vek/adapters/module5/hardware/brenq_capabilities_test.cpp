@@ -1,8 +1,8 @@
-#include "module5/brenq_capabilities.h"
+#include "module5/hardware/brenq_capabilities.h"
 
 #include <gtest/gtest.h>
 
-#include "module5/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
 
 namespace {
 

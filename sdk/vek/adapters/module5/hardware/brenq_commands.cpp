@@ -1,10 +1,10 @@
-#include "module5/brenq_commands.h"
+#include "module5/hardware/brenq_commands.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 
 namespace {

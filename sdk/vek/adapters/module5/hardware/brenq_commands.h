@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 // With all four versions asked for, API 1.1 of firmware 4.2 or later is reported as 1.2.
 brenq_status brenq_aq_get_firmware_version(brenq_hw* hw, uint32_t* build, uint16_t* firmware_major,

@@ -1,17 +1,17 @@
 // What every command builder puts on the wire and takes from the answer.
-#include "module5/brenq_commands.h"
+#include "module5/hardware/brenq_commands.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <string_view>
 
-#include "module5/brenq_alt_ram_commands.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_link_commands.h"
-#include "module5/brenq_numbered_commands.h"
-#include "module5/brenq_nvm_commands.h"
-#include "module5/brenq_switch_commands.h"
+#include "module5/hardware/brenq_alt_ram_commands.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_link_commands.h"
+#include "module5/hardware/brenq_numbered_commands.h"
+#include "module5/hardware/brenq_nvm_commands.h"
+#include "module5/hardware/brenq_switch_commands.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "module5/brenq_common.h"
+#include "module5/hardware/brenq_common.h"
 
 #include <algorithm>
 
-#include "module5/brenq_commands.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 #include "vek/registers.h"
 
 // From the vendor and device ID alone. An unknown device of the maker is no failure: it becomes

@@ -1,14 +1,14 @@
-#include "module5/brenq_common.h"
+#include "module5/hardware/brenq_common.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "module5/brenq_alt_ram_commands.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_led_pins.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_packet_types.h"
+#include "module5/hardware/brenq_alt_ram_commands.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_led_pins.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_packet_types.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_descriptor.h"
+#include "module5/hardware/brenq_descriptor.h"
 
 #include <bit>
 #include <cstddef>

@@ -1,10 +1,10 @@
-#include "module5/brenq_hmc.h"
+#include "module5/hardware/brenq_hmc.h"
 
 #include <algorithm>
 
-#include "module5/brenq_common.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

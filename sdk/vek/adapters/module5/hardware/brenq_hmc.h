@@ -6,7 +6,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 constexpr uint32_t BRENQ_HMC_SIGNATURE = 0x484D5347;
 constexpr uint64_t BRENQ_HMC_SEGMENT_BYTES = 0x200000;

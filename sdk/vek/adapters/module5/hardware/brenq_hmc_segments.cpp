@@ -1,6 +1,6 @@
 // The segments and pages behind the host memory cache, and their reference counts.
-#include "module5/brenq_hmc.h"
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_hmc.h"
+#include "module5/hardware/brenq_osdep.h"
 #include "vek/registers.h"
 
 namespace {

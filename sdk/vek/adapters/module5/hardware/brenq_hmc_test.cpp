@@ -1,14 +1,14 @@
-#include "module5/brenq_hmc.h"
+#include "module5/hardware/brenq_hmc.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "machine/brenq/traffic_model.h"
 #include "machine/model.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_queue_context.h"
+#include "machine/models/brenq/traffic_model.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_queue_context.h"
 
 namespace {
 

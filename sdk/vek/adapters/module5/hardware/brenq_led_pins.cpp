@@ -1,7 +1,7 @@
-#include "module5/brenq_led_pins.h"
+#include "module5/hardware/brenq_led_pins.h"
 
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

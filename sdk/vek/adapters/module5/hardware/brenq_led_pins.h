@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 // The control register of a pin that drives an LED of this port, else 0.
 uint32_t brenq_led_pin_register(brenq_hw* hw, uint32_t pin);

@@ -1,8 +1,8 @@
-#include "module5/brenq_link_commands.h"
+#include "module5/hardware/brenq_link_commands.h"
 
 #include <cstring>
 
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_osdep.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 

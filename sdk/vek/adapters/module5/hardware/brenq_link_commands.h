@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 constexpr uint8_t BRENQ_LINK_SPEED_100M = 0x02;
 constexpr uint8_t BRENQ_LINK_SPEED_1G = 0x04;

@@ -1,8 +1,8 @@
-#include "module5/brenq_mdio.h"
+#include "module5/hardware/brenq_mdio.h"
 
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy_registers.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_phy_registers.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 // The number of the function's MDIO interface; 0 until the capabilities are known.
 inline uint8_t brenq_mdio_port(const brenq_hw* hw) {

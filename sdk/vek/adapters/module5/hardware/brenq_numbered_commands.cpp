@@ -1,4 +1,4 @@
-#include "module5/brenq_numbered_commands.h"
+#include "module5/hardware/brenq_numbered_commands.h"
 
 #include <algorithm>
 #include <bit>

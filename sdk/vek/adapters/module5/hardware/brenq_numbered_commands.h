@@ -5,7 +5,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 using brenq_aq_options = const brenq_aq_cmd_details*;
 

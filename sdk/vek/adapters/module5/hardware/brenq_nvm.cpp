@@ -1,10 +1,10 @@
-#include "module5/brenq_nvm.h"
+#include "module5/hardware/brenq_nvm.h"
 
 #include <algorithm>
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 
 namespace {

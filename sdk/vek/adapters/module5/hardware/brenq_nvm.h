@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_nvm_commands.h"
+#include "module5/hardware/brenq_nvm_commands.h"
 #include "vek/status.h"
 
 constexpr uint8_t BRENQ_NVM_MODULE_SHADOW_RAM = 0;

@@ -1,4 +1,4 @@
-#include "module5/brenq_nvm_commands.h"
+#include "module5/hardware/brenq_nvm_commands.h"
 
 namespace {
 

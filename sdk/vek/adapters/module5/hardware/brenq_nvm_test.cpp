@@ -1,11 +1,11 @@
-#include "module5/brenq_nvm.h"
+#include "module5/hardware/brenq_nvm.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <tuple>
 
-#include "module5/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_osdep.h"
 
 #include <cstdarg>
 #include <cstring>
 
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/os.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 // Through the adapter's register operations. A failed read gives all ones.
 uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset);

@@ -1,6 +1,6 @@
-#include "module5/brenq_packet_types.h"
+#include "module5/hardware/brenq_packet_types.h"
 
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_osdep.h"
 
 namespace {
 

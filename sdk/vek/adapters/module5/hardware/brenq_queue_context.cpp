@@ -1,10 +1,10 @@
-#include "module5/brenq_queue_context.h"
+#include "module5/hardware/brenq_queue_context.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
 
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_osdep.h"
 
 namespace {
 

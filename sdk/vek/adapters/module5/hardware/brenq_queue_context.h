@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hmc.h"
+#include "module5/hardware/brenq_hmc.h"
 
 constexpr uint32_t BRENQ_CONTEXT_UNIT = 128;  // bytes
 

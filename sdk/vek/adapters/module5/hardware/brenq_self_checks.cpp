@@ -1,9 +1,9 @@
-#include "module5/brenq_self_tests.h"
+#include "module5/hardware/brenq_self_checks.h"
 
-#include "module5/brenq_numbered_commands.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_numbered_commands.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 // Writes patterns into queue and interrupt registers, so the adapter must be stopped. The first
 // register that fails ends the test and keeps its pattern; the others have their old values.

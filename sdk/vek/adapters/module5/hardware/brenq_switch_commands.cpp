@@ -1,9 +1,9 @@
-#include "module5/brenq_switch_commands.h"
+#include "module5/hardware/brenq_switch_commands.h"
 
-#include "module5/brenq_commands.h"
-#include "module5/brenq_common.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

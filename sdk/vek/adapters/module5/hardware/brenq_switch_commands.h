@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_adminq.h"
+#include "module5/hardware/brenq_adminq.h"
 
 // The switch configuration is this header and `reported` elements behind it.
 struct brenq_switch_config_header {

@@ -1,11 +1,11 @@
-#include "module5/brenq_leds.h"
+#include "module5/link/brenq_leds.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_mdio.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_mdio.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/phy/brenq_phy.h"
 
 namespace {
 

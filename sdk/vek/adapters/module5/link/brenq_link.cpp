@@ -1,10 +1,10 @@
-#include "module5/brenq_link.h"
+#include "module5/link/brenq_link.h"
 
 #include "adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_loopback.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_port_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_port_registers.h"
+#include "module5/link/brenq_loopback.h"
+#include "module5/phy/brenq_phy.h"
 #include "vek/pci_ids.h"
 
 namespace {

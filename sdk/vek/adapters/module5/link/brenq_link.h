@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_link_commands.h"
+#include "module5/hardware/brenq_link_commands.h"
 #include "vek/link.h"
 #include "vek/records.h"
 #include "vek/status.h"

@@ -1,9 +1,9 @@
-#include "module5/brenq_link_modes.h"
+#include "module5/link/brenq_link_modes.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_link.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/link/brenq_link.h"
 
 namespace {
 

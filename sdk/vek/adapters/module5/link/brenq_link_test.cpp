@@ -1,13 +1,13 @@
-#include "module5/brenq_link.h"
+#include "module5/link/brenq_link.h"
 
 #include <gtest/gtest.h>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_link_modes.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/link/brenq_link_modes.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

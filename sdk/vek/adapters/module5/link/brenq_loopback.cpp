@@ -1,12 +1,12 @@
-#include "module5/brenq_loopback.h"
+#include "module5/link/brenq_loopback.h"
 
 #include "adapter.h"
-#include "module5/brenq_dwql_loopback.h"
-#include "module5/brenq_link.h"
-#include "module5/brenq_main_vsi.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_port_registers.h"
-#include "module5/brenq_qlx.h"
+#include "module5/hardware/brenq_port_registers.h"
+#include "module5/link/brenq_dwql_loopback.h"
+#include "module5/link/brenq_link.h"
+#include "module5/phy/brenq_phy.h"
+#include "module5/phy/brenq_qlx.h"
+#include "module5/traffic/brenq_main_vsi.h"
 #include "vek/pci_ids.h"
 
 namespace {

@@ -1,15 +1,15 @@
-#include "module5/brenq_loopback.h"
+#include "module5/link/brenq_loopback.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "machine/brenq/phy_model.h"
+#include "machine/models/brenq/phy_model.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_phy_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/phy/brenq_phy_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

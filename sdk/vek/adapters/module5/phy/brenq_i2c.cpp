@@ -1,8 +1,8 @@
-#include "module5/brenq_i2c.h"
+#include "module5/phy/brenq_i2c.h"
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_mdio.h"
-#include "module5/brenq_phy_registers.h"
+#include "module5/hardware/brenq_mdio.h"
+#include "module5/hardware/brenq_phy_registers.h"
 
 namespace {
 

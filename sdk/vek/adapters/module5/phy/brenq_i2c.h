@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "adapter.h"
-#include "module5/brenq_phy.h"
+#include "module5/phy/brenq_phy.h"
 
 // Runs `work`, which returns a VEK_STATUS, and gives back only an ownership that it took itself.
 template <typename Work>

@@ -1,7 +1,7 @@
-#include "module5/brenq_i2c_combined.h"
+#include "module5/phy/brenq_i2c_combined.h"
 
-#include "module5/brenq_i2c.h"
-#include "module5/brenq_i2c_pins.h"
+#include "module5/phy/brenq_i2c.h"
+#include "module5/phy/brenq_i2c_pins.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "module5/brenq_i2c_pins.h"
+#include "module5/phy/brenq_i2c_pins.h"
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_phy_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_phy_registers.h"
+#include "module5/phy/brenq_phy.h"
 #include "vek/os.h"
 
 namespace {

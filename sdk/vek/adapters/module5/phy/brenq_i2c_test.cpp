@@ -1,8 +1,8 @@
-#include "module5/brenq_i2c.h"
+#include "module5/phy/brenq_i2c.h"
 
 #include <numeric>
 
-#include "module5/brenq_phy_fixture.h"
+#include "module5/phy/brenq_phy_fixture.h"
 
 namespace {
 

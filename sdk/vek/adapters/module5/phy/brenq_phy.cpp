@@ -1,13 +1,13 @@
-#include "module5/brenq_phy.h"
+#include "module5/phy/brenq_phy.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_link_commands.h"
-#include "module5/brenq_mdio.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy_registers.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_link_commands.h"
+#include "module5/hardware/brenq_mdio.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_phy_registers.h"
+#include "module5/hardware/brenq_registers.h"
 #include "vek/pci_ids.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "adapter.h"
-#include "machine/brenq/phy_model.h"
-#include "module5/brenq_hw_fixture.h"
+#include "machine/models/brenq/phy_model.h"
+#include "module5/hardware/brenq_hw_fixture.h"
 
 constexpr char kCopperAdapter[] = "device=0x1589";
 constexpr char kQlxAdapter[] = "device=0x158A";

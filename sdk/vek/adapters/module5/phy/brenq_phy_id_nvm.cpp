@@ -1,8 +1,8 @@
-#include "module5/brenq_phy_id_nvm.h"
+#include "module5/phy/brenq_phy_id_nvm.h"
 
-#include "flash_transfer.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_i2c.h"
+#include "module5/phy/brenq_i2c.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

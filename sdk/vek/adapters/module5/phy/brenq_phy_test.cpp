@@ -1,7 +1,7 @@
-#include "module5/brenq_phy.h"
+#include "module5/phy/brenq_phy.h"
 
-#include "module5/brenq_mdio.h"
-#include "module5/brenq_phy_fixture.h"
+#include "module5/hardware/brenq_mdio.h"
+#include "module5/phy/brenq_phy_fixture.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "module5/brenq_qlx.h"
+#include "module5/phy/brenq_qlx.h"
 
 #include <iterator>
 
 #include "adapter.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_qlx_access.h"
+#include "module5/phy/brenq_phy.h"
+#include "module5/phy/brenq_qlx_access.h"
 #include "vek/link.h"
 
 namespace {

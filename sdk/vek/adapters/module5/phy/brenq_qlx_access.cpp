@@ -1,8 +1,8 @@
-#include "module5/brenq_qlx_access.h"
+#include "module5/phy/brenq_qlx_access.h"
 
 #include <iterator>
 
-#include "module5/brenq_phy.h"
+#include "module5/phy/brenq_phy.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 

@@ -1,8 +1,8 @@
-#include "module5/brenq_qlx_eeprom.h"
+#include "module5/phy/brenq_qlx_eeprom.h"
 
-#include "flash_transfer.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_qlx_firmware.h"
+#include "module5/phy/brenq_phy.h"
+#include "module5/phy/brenq_qlx_firmware.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

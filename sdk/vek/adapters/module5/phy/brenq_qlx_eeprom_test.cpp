@@ -1,9 +1,9 @@
-#include "module5/brenq_qlx_eeprom.h"
+#include "module5/phy/brenq_qlx_eeprom.h"
 
 #include <cstring>
 #include <numeric>
 
-#include "module5/brenq_phy_fixture.h"
+#include "module5/phy/brenq_phy_fixture.h"
 
 namespace {
 

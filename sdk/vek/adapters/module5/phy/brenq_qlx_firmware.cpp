@@ -1,14 +1,14 @@
-#include "module5/brenq_qlx_firmware.h"
+#include "module5/phy/brenq_qlx_firmware.h"
 
 #include <iterator>
 
-#include "flash_transfer.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_mdio.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_phy_registers.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_mdio.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_phy_registers.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/phy/brenq_phy.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_qlx_access.h"
+#include "module5/phy/brenq_qlx_access.h"
 #include "vek/flash.h"
 
 constexpr QLX_REGISTER QLX_RESET_CONTROL = QlxQuietRegister(0xF404);

@@ -1,8 +1,8 @@
-#include "module5/brenq_qlx_firmware.h"
+#include "module5/phy/brenq_qlx_firmware.h"
 
 #include <numeric>
 
-#include "module5/brenq_phy_fixture.h"
+#include "module5/phy/brenq_phy_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
-#include "module5/brenq_qlx.h"
+#include "module5/phy/brenq_qlx.h"
 
-#include "module5/brenq_phy_fixture.h"
+#include "module5/phy/brenq_phy_fixture.h"
 
 namespace {
 

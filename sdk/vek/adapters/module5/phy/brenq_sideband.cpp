@@ -1,10 +1,10 @@
-#include "module5/brenq_sideband.h"
+#include "module5/phy/brenq_sideband.h"
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_phy_registers.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_phy_registers.h"
+#include "module5/phy/brenq_phy.h"
 
 namespace {
 

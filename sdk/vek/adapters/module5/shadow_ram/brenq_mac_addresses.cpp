@@ -1,13 +1,13 @@
-#include "module5/brenq_mac_addresses.h"
+#include "module5/shadow_ram/brenq_mac_addresses.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_nvm_commands.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/hardware/brenq_nvm_commands.h"
 #include "vek/registers.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <array>
 #include <cstdint>
 
-#include "module5/brenq_nvm_map.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
 #include "vek/records.h"
 #include "vek/status.h"
 

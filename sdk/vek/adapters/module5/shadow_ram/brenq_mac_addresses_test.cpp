@@ -1,4 +1,4 @@
-#include "module5/brenq_mac_addresses.h"
+#include "module5/shadow_ram/brenq_mac_addresses.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_mac_preservation.h"
+#include "module5/shadow_ram/brenq_mac_preservation.h"
 #include "vek/operations.h"
 
 namespace {

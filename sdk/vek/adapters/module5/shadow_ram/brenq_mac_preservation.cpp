@@ -1,12 +1,12 @@
-#include "module5/brenq_mac_preservation.h"
+#include "module5/shadow_ram/brenq_mac_preservation.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "adapter.h"
-#include "flash_transfer.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_mac_addresses.h"
+#include "module5/shadow_ram/brenq_mac_addresses.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 

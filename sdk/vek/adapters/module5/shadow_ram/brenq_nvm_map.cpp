@@ -1,8 +1,8 @@
-#include "module5/brenq_nvm_map.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
 
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_blank_flash.h"
-#include "module5/brenq_nvm.h"
+#include "module5/flash/brenq_blank_flash.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 

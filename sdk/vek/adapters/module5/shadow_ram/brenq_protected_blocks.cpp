@@ -1,13 +1,13 @@
-#include "module5/brenq_protected_blocks.h"
+#include "module5/shadow_ram/brenq_protected_blocks.h"
 
 #include <algorithm>
 #include <iterator>
 #include <span>
 
-#include "flash_transfer.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_nvm_map.h"
-#include "module5/brenq_osdep.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
+#include "storage/flash_transfer.h"
 #include "vek/os.h"
 
 namespace {

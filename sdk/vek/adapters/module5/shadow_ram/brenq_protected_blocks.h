@@ -6,7 +6,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_hw.h"
+#include "module5/hardware/brenq_hw.h"
 
 // Kinds of block, which a caller combines into a mask.
 constexpr uint32_t BRENQ_BLOCK_SETTINGS = 0x40;         // a length word, then that many words

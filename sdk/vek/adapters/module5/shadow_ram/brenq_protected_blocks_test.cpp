@@ -1,10 +1,10 @@
-#include "module5/brenq_protected_blocks.h"
+#include "module5/shadow_ram/brenq_protected_blocks.h"
 
 #include <gtest/gtest.h>
 
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_nvm.h"
+#include "module5/hardware/brenq_nvm.h"
 
 namespace {
 

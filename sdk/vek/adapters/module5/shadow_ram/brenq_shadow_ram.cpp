@@ -1,15 +1,15 @@
-#include "module5/brenq_shadow_ram.h"
+#include "module5/shadow_ram/brenq_shadow_ram.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
 
 namespace {
 

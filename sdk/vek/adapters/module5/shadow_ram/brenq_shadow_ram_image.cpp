@@ -1,4 +1,4 @@
-#include "module5/brenq_shadow_ram_image.h"
+#include "module5/shadow_ram/brenq_shadow_ram_image.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,17 +6,17 @@
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_base_driver.h"
-#include "module5/brenq_base_driver_flash.h"
-#include "module5/brenq_feature_config.h"
-#include "module5/brenq_flash.h"
-#include "module5/brenq_flash_modules.h"
-#include "module5/brenq_mac_preservation.h"
-#include "module5/brenq_nvm.h"
-#include "module5/brenq_nvm_map.h"
-#include "module5/brenq_protected_blocks.h"
-#include "module5/brenq_shadow_ram.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/firmware/brenq_base_driver.h"
+#include "module5/firmware/brenq_base_driver_flash.h"
+#include "module5/firmware/brenq_feature_config.h"
+#include "module5/flash/brenq_flash.h"
+#include "module5/flash/brenq_flash_modules.h"
+#include "module5/hardware/brenq_nvm.h"
+#include "module5/shadow_ram/brenq_mac_preservation.h"
+#include "module5/shadow_ram/brenq_nvm_map.h"
+#include "module5/shadow_ram/brenq_protected_blocks.h"
+#include "module5/shadow_ram/brenq_shadow_ram.h"
 #include "vek/base_driver.h"
 
 namespace {

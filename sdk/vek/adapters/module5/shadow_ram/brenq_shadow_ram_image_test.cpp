@@ -1,4 +1,4 @@
-#include "module5/brenq_shadow_ram_image.h"
+#include "module5/shadow_ram/brenq_shadow_ram_image.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_protected_blocks.h"
+#include "module5/shadow_ram/brenq_protected_blocks.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_shadow_ram.h"
+#include "module5/shadow_ram/brenq_shadow_ram.h"
 
 #include <gtest/gtest.h>
 

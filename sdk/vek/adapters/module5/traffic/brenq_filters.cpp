@@ -1,11 +1,11 @@
-#include "module5/brenq_filters.h"
+#include "module5/traffic/brenq_filters.h"
 
 #include <cstring>
 
 #include "adapter.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_main_vsi.h"
-#include "module5/brenq_queues.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/traffic/brenq_main_vsi.h"
+#include "module5/traffic/brenq_queues.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_switch_commands.h"
+#include "module5/hardware/brenq_switch_commands.h"
 #include "vek/records.h"
 #include "vek/status.h"
 

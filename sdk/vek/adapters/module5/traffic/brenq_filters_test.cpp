@@ -1,4 +1,4 @@
-#include "module5/brenq_filters.h"
+#include "module5/traffic/brenq_filters.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 
 #include "adapter.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_loopback.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/link/brenq_loopback.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The properties of the function's main VSI, between the firmware and the adapter's MainVsi.
 #pragma once
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
+#include "module5/firmware/brenq_admin_operations.h"
 
 inline brenq_vsi_properties& _VekBrenqMainVsiProperties(VEK_ADAPTER_HANDLE handle) {
     return _VekBrenqInterface(handle)->MainVsi.properties;

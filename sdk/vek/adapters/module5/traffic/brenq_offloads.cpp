@@ -1,15 +1,15 @@
-#include "module5/brenq_offloads.h"
+#include "module5/traffic/brenq_offloads.h"
 
 #include <tuple>
 
 #include "adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_common.h"
-#include "module5/brenq_link_commands.h"
-#include "module5/brenq_port_registers.h"
-#include "module5/brenq_registers.h"
-#include "module5/brenq_rss.h"
-#include "module5/brenq_time_sync.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_link_commands.h"
+#include "module5/hardware/brenq_port_registers.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/traffic/brenq_rss.h"
+#include "module5/traffic/brenq_time_sync.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_offloads.h"
+#include "module5/traffic/brenq_offloads.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

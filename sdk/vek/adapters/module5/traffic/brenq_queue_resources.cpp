@@ -1,13 +1,14 @@
-#include "module5/brenq_queue_resources.h"
+#include "module5/traffic/brenq_queue_resources.h"
 
 #include <algorithm>
 #include <span>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_queue_context.h"
-#include "module5/brenq_queue_setup.h"
-#include "module5/brenq_ring_access.h"
+#include "module5/hardware/brenq_queue_context.h"
+#include "module5/traffic/brenq_queue_setup.h"
+#include "module5/traffic/brenq_ring_access.h"
+#include "traffic/transmit_buffers.h"
 
 namespace {
 

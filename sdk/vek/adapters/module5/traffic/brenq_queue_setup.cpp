@@ -1,16 +1,16 @@
-#include "module5/brenq_queue_setup.h"
+#include "module5/traffic/brenq_queue_setup.h"
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "device_generic.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_admin_operations.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_link.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_queue_ring.h"
-#include "module5/brenq_registers.h"
+#include "module5/firmware/brenq_admin_operations.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/link/brenq_link.h"
+#include "module5/traffic/brenq_queue_ring.h"
+#include "traffic/offload_defaults.h"
 
 namespace {
 

@@ -1,17 +1,17 @@
-#include "module5/brenq_queues.h"
+#include "module5/traffic/brenq_queues.h"
 
 #include <cstring>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_common.h"
-#include "module5/brenq_offloads.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_queue_context.h"
-#include "module5/brenq_queue_resources.h"
-#include "module5/brenq_queue_setup.h"
-#include "module5/brenq_registers.h"
-#include "module5/brenq_ring_access.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_queue_context.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/traffic/brenq_offloads.h"
+#include "module5/traffic/brenq_queue_resources.h"
+#include "module5/traffic/brenq_queue_setup.h"
+#include "module5/traffic/brenq_ring_access.h"
 
 namespace {
 

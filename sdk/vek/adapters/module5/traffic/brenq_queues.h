@@ -4,7 +4,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_queue_ring.h"
+#include "module5/traffic/brenq_queue_ring.h"
 #include "vek/records.h"
 #include "vek/status.h"
 

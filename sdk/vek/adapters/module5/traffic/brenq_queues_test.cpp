@@ -1,17 +1,17 @@
-#include "module5/brenq_queues.h"
+#include "module5/traffic/brenq_queues.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
 #include "adapter.h"
-#include "empty_adapter_fixture.h"
-#include "machine/brenq/traffic_model.h"
-#include "module5/brenq_hw_fixture.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_log_fixture.h"
-#include "module5/brenq_queue_context.h"
-#include "module5/brenq_queue_resources.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/hardware/brenq_queue_context.h"
+#include "module5/traffic/brenq_queue_resources.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "module5/brenq_receive.h"
+#include "module5/traffic/brenq_receive.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_ring_access.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/traffic/brenq_ring_access.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
-#include "module5/brenq_receive.h"
+#include "module5/traffic/brenq_receive.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
 #include "adapter.h"
-#include "machine/brenq/traffic_model.h"
-#include "machine/wire.h"
-#include "module5/brenq_ring_access.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "machine/models/brenq/traffic_model.h"
+#include "machine/parts/wire.h"
+#include "module5/traffic/brenq_ring_access.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

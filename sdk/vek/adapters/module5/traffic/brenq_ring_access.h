@@ -2,9 +2,10 @@
 #pragma once
 #include <cstdint>
 
-#include "device_generic.h"
-#include "module5/brenq_queue_ring.h"
-#include "module5/brenq_queues.h"
+#include "module5/traffic/brenq_queue_ring.h"
+#include "module5/traffic/brenq_queues.h"
+#include "traffic/descriptors.h"
+#include "traffic/transmit_buffers.h"
 #include "vek/registers.h"
 
 constexpr uint32_t BRENQ_TX_TAIL(uint32_t queue) { return 0x108000 + 4 * queue; }

@@ -1,13 +1,13 @@
-#include "module5/brenq_rss.h"
+#include "module5/traffic/brenq_rss.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "adapter.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_common.h"
-#include "module5/brenq_main_vsi.h"
-#include "module5/brenq_registers.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_common.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/traffic/brenq_main_vsi.h"
 
 namespace {
 

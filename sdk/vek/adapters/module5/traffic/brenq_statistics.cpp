@@ -1,12 +1,12 @@
-#include "module5/brenq_statistics.h"
+#include "module5/traffic/brenq_statistics.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_phy.h"
-#include "module5/brenq_qlx.h"
+#include "module5/phy/brenq_phy.h"
+#include "module5/phy/brenq_qlx.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "module5/brenq_statistics.h"
+#include "module5/traffic/brenq_statistics.h"
 
 #include <gtest/gtest.h>
 
@@ -6,9 +6,9 @@
 #include <array>
 
 #include "adapter.h"
-#include "machine/wire.h"
+#include "machine/parts/wire.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
-#include "module5/brenq_time_sync.h"
+#include "module5/traffic/brenq_time_sync.h"
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "module5/brenq_queue_setup.h"
+#include "module5/traffic/brenq_queue_setup.h"
 #include "vek/registers.h"
 
 namespace {

@@ -1,12 +1,12 @@
-#include "module5/brenq_time_sync.h"
+#include "module5/traffic/brenq_time_sync.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "module5/brenq_loopback.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/link/brenq_loopback.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

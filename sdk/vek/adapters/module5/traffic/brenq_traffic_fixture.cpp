@@ -1,11 +1,11 @@
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 
-#include "machine/brenq/traffic_model.h"
-#include "machine/wire.h"
+#include "machine/models/brenq/traffic_model.h"
+#include "machine/parts/wire.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 

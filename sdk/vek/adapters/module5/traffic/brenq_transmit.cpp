@@ -1,4 +1,4 @@
-#include "module5/brenq_transmit.h"
+#include "module5/traffic/brenq_transmit.h"
 
 #include <algorithm>
 #include <cstring>
@@ -6,8 +6,10 @@
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_transmit_descriptors.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/traffic/brenq_transmit_descriptors.h"
+#include "traffic/descriptors.h"
+#include "traffic/transmit_buffers.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_queue_ring.h"
+#include "module5/traffic/brenq_queue_ring.h"
 #include "vek/records.h"
 #include "vek/registers.h"
 #include "vek/status.h"

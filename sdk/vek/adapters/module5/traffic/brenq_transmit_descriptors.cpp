@@ -1,4 +1,4 @@
-#include "module5/brenq_transmit_descriptors.h"
+#include "module5/traffic/brenq_transmit_descriptors.h"
 
 #include "adapter.h"
 

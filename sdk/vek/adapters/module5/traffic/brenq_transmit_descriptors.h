@@ -2,7 +2,7 @@
 #pragma once
 #include <cstdint>
 
-#include "module5/brenq_ring_access.h"
+#include "module5/traffic/brenq_ring_access.h"
 
 // In the second quadword of both.
 constexpr BIT_FIELD BRENQ_TX_TYPE = Bits(3, 0);

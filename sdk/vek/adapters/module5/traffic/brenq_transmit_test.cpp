@@ -1,14 +1,15 @@
-#include "module5/brenq_transmit.h"
+#include "module5/traffic/brenq_transmit.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 
 #include "adapter.h"
-#include "machine/brenq/traffic_model.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_ring_access.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_ring_access.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
+#include "traffic/transmit_buffers.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "module5/brenq_vf_mailbox.h"
+#include "module5/virtual/brenq_vf_mailbox.h"
 
 #include "adapter.h"
-#include "module5/brenq_commands.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_registers.h"
-#include "module5/brenq_virtual_function.h"
+#include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/hardware/brenq_registers.h"
+#include "module5/virtual/brenq_virtual_function.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "module5/brenq_virtual_function.h"
+#include "module5/virtual/brenq_virtual_function.h"
 
 #include "adapter.h"
-#include "module5/brenq_filters.h"
-#include "module5/brenq_main_vsi.h"
-#include "module5/brenq_osdep.h"
-#include "module5/brenq_queues.h"
-#include "module5/brenq_vf_mailbox.h"
+#include "module5/hardware/brenq_osdep.h"
+#include "module5/traffic/brenq_filters.h"
+#include "module5/traffic/brenq_main_vsi.h"
+#include "module5/traffic/brenq_queues.h"
+#include "module5/virtual/brenq_vf_mailbox.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
-#include "module5/brenq_virtual_function.h"
+#include "module5/virtual/brenq_virtual_function.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "module5/brenq_hw_fixture.h"
-#include "module5/brenq_traffic_fixture.h"
+#include "module5/hardware/brenq_hw_fixture.h"
+#include "module5/traffic/brenq_traffic_fixture.h"
 
 namespace {
 

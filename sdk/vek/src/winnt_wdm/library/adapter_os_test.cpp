@@ -4,11 +4,11 @@
 #include <wbemidl.h>
 
 #include "adapter.h"
-#include "computer_fixture.h"
-#include "machine/network_driver.h"
-#include "machine/plug_and_play.h"
-#include "machine/registry.h"
+#include "machine/system/network_driver.h"
+#include "machine/system/plug_and_play.h"
+#include "machine/system/registry.h"
 #include "platform/handles.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "winnt_wdm/library/base_driver_control.h"

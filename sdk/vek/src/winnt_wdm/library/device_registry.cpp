@@ -5,7 +5,7 @@
 #include <charconv>
 #include <cstring>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "winnt_wdm/library/device_resources.h"

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 

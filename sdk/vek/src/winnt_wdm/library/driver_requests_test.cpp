@@ -4,8 +4,8 @@
 
 #include <cstring>
 
-#include "computer_fixture.h"
 #include "machine/machine.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 
 namespace {

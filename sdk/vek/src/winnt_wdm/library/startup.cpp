@@ -2,7 +2,7 @@
 #include <windows.h>
 
 #include "adapter.h"
-#include "pci_support.h"
+#include "pci/pci_support.h"
 #include "vek/os.h"
 #include "winnt_wdm/library/os_state.h"
 

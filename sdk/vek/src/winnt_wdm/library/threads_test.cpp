@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "computer_fixture.h"
 #include "machine/machine.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 
 namespace {

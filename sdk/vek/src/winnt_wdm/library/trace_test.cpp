@@ -3,8 +3,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "computer_fixture.h"
 #include "machine/machine.h"
+#include "testing/computer_fixture.h"
 #include "vek/os.h"
 
 namespace {

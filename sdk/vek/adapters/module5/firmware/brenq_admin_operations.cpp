@@ -7,6 +7,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_adminq.h"
 #include "module5/hardware/brenq_commands.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 
@@ -228,5 +229,16 @@ VEK_STATUS _VekBrenqReceiveAdminQEvent(VEK_ADAPTER_HANDLE handle, void* descript
         return ReceiveStatus(result);
     });
     VekFreeMemory(event.buffer);
+    return status;
+}
+
+VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_HANDLE handle, uint8_t module,
+                                               uint32_t offset, uint16_t length) {
+    if (brenq_nvm_update_succeeds(_VekBrenqHw(handle), module, offset, length, __func__)) {
+        return VEK_SUCCESS;
+    }
+    const VEK_STATUS status = VEK_ADMINQ_COMMAND_FAILED;
+    VekDebugPrint(VEK_TRACE_ERROR | VEK_TRACE_FLASH, "Function %s returned error 0x%X - %s\n",
+                  __func__, status, VekGetStatusText(status));
     return status;
 }

@@ -67,3 +67,8 @@ VEK_STATUS _VekBrenqCleanupAdminQ(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqReceiveAdminQEvent(VEK_ADAPTER_HANDLE handle, void* descriptor,
                                        uint32_t descriptor_size, void* buffer, uint32_t buffer_size,
                                        uint32_t* pending);
+
+// Waits up to 80 s (200 s on an FPGA) for the event of the NVM update with these arguments, in
+// bytes, and drops all other events. Fails too when the event says that the update failed.
+VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_HANDLE handle, uint8_t module,
+                                               uint32_t offset, uint16_t length);

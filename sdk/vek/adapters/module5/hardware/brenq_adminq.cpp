@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "module5/firmware/brenq_base_driver.h"
 #include "module5/hardware/brenq_commands.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
@@ -405,23 +404,17 @@ brenq_status send_through_ring(brenq_hw* hw, brenq_aq_desc* desc, const payload&
     return status;
 }
 
-brenq_status pass_to_base_driver(brenq_hw* hw, brenq_aq_desc* desc, void* buffer, uint16_t size) {
-    const VEK_STATUS status =
-        _VekBrenqBaseDriverSendAdminCommand(hw->adapter, desc, buffer, &size, true);
-    return status == VEK_SUCCESS ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
-}
-
 brenq_status send_through_base_driver(brenq_hw* hw, brenq_aq_desc* desc, const payload& buffer) {
     if (buffer.size > UINT16_MAX) return BRENQ_TOO_LARGE;
     if (buffer.data == buffer.reply || buffer.size == 0) {
-        return pass_to_base_driver(hw, desc, buffer.reply, buffer.size);
+        return brenq_pass_to_base_driver(hw, desc, buffer.reply, buffer.size);
     }
     // The answer always comes back in place, so constant data go as a copy.
     brenq_virt_mem copy{};
     brenq_status status = brenq_alloc_virt_mem(hw, &copy, buffer.size);
     if (status != BRENQ_SUCCESS) return status;
     std::memcpy(copy.address, buffer.data, buffer.size);
-    status = pass_to_base_driver(hw, desc, copy.address, buffer.size);
+    status = brenq_pass_to_base_driver(hw, desc, copy.address, buffer.size);
     brenq_free_virt_mem(hw, &copy);
     return status;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
@@ -442,15 +441,9 @@ brenq_status brenq_validate_nvm_checksum(brenq_hw* hw, uint16_t* checksum) {
     return readable && stored == calculated ? BRENQ_SUCCESS : BRENQ_BAD_CHECKSUM;
 }
 
-VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_STRUCTURE* adapter, uint8_t module,
-                                               uint32_t offset, uint16_t length) {
-    if (update_succeeds(_VekBrenqHw(adapter), {module, offset, length}, __func__)) {
-        return VEK_SUCCESS;
-    }
-    const VEK_STATUS status = VEK_ADMINQ_COMMAND_FAILED;
-    VekDebugPrint(VEK_TRACE_ERROR | VEK_TRACE_FLASH, "Function %s returned error 0x%X - %s\n",
-                  __func__, status, VekGetStatusText(status));
-    return status;
+bool brenq_nvm_update_succeeds(brenq_hw* hw, uint8_t module, uint32_t offset, uint16_t length,
+                               const char* caller) {
+    return update_succeeds(hw, {module, offset, length}, caller);
 }
 
 brenq_status brenq_read_pba_string(brenq_hw* hw, char* text, uint32_t size) {

@@ -83,8 +83,9 @@ brenq_status brenq_validate_nvm_checksum(brenq_hw* hw, uint16_t* checksum);
 
 // Waits up to 80 s (200 s on an FPGA) for the event of the update with these arguments, in bytes,
 // and drops all other events. Fails too when the event says that the update failed.
-VEK_STATUS _VekBrenqWaitForNvmUpdateCompletion(VEK_ADAPTER_STRUCTURE* adapter, uint8_t module,
-                                               uint32_t offset, uint16_t length);
+// `caller` is the name under which errors of the queue are traced.
+bool brenq_nvm_update_succeeds(brenq_hw* hw, uint8_t module, uint32_t offset, uint16_t length,
+                               const char* caller);
 
 // The board's part number as a terminated text; `size` counts the terminator.
 brenq_status brenq_read_pba_string(brenq_hw* hw, char* text, uint32_t size);

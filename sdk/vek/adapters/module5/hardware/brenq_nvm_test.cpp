@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 
 namespace {

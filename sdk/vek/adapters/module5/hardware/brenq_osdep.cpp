@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "module5/firmware/brenq_base_driver.h"
 #include "module5/hardware/brenq_registers.h"
 #include "vek/device.h"
 #include "vek/operations.h"
@@ -94,6 +95,13 @@ void* brenq_set_memory(void* destination, uint8_t value, uint32_t size, brenq_me
             return VekKernelMemset(destination, value, size);
     }
     return nullptr;
+}
+
+brenq_status brenq_pass_to_base_driver(brenq_hw* hw, brenq_aq_desc* desc, void* buffer,
+                                       uint16_t size) {
+    const VEK_STATUS status =
+        _VekBrenqBaseDriverSendAdminCommand(hw->adapter, desc, buffer, &size, true);
+    return status == VEK_SUCCESS ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
 }
 
 void brenq_debug_print(brenq_hw* hw, uint32_t mask, const char* format, ...) {

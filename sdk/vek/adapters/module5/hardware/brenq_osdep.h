@@ -1,4 +1,5 @@
-// What the hardware code needs of the library: registers, memory, locks and the trace.
+// What the hardware code needs of the library: registers, memory, locks, the base driver and the
+// trace. Of all hardware code only brenq_osdep.cpp includes the rest of the family.
 #pragma once
 #include <cstdint>
 
@@ -40,6 +41,13 @@ inline void brenq_init_lock(brenq_lock* lock) {}
 inline void brenq_acquire_lock(brenq_lock* lock) {}
 inline void brenq_release_lock(brenq_lock* lock) {}
 inline void brenq_destroy_lock(brenq_lock* lock) {}
+
+struct brenq_aq_desc;
+
+// Has the base driver run an admin command; the answer replaces descriptor and buffer.
+// Every failure is BRENQ_AQ_FAILED.
+brenq_status brenq_pass_to_base_driver(brenq_hw* hw, brenq_aq_desc* desc, void* buffer,
+                                       uint16_t size);
 
 // Masks of messages. Only the descriptor dump compares its mask with brenq_hw::debug_mask.
 constexpr uint32_t BRENQ_DEBUG_ALL = 0xFFFFFFFF;

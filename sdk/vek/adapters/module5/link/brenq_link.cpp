@@ -1,6 +1,7 @@
 #include "module5/link/brenq_link.h"
 
 #include "adapter.h"
+#include "module5/brenq_port_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_port_registers.h"
 #include "module5/link/brenq_loopback.h"

@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "adapter.h"
+#include "module5/brenq_port_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_common.h"
 #include "module5/hardware/brenq_link_commands.h"

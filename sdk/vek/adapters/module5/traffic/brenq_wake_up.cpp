@@ -1,6 +1,7 @@
 #include "module5/traffic/brenq_wake_up.h"
 
 #include "adapter.h"
+#include "module5/brenq_port_access.h"
 #include "module5/hardware/brenq_port_registers.h"
 
 namespace {

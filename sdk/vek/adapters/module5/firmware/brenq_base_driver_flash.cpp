@@ -8,6 +8,7 @@
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_module_transfer.h"
 #include "module5/hardware/brenq_nvm.h"
+#include "storage/image_helpers.h"
 #include "vek/base_driver.h"
 
 namespace {

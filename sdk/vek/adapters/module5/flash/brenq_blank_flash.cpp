@@ -12,6 +12,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_registers.h"
 #include "module5/shadow_ram/brenq_mac_addresses.h"
+#include "storage/image_helpers.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/flash/brenq_flash_helpers.h"
 #include "module5/hardware/brenq_nvm.h"
+#include "storage/image_helpers.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 

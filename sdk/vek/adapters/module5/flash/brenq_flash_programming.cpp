@@ -8,6 +8,7 @@
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_integrated_flash.h"
 #include "module5/shadow_ram/brenq_mac_preservation.h"
+#include "storage/image_helpers.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/shadow_ram/brenq_nvm_map.h"
 #include "storage/flash_generic.h"
+#include "storage/image_helpers.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 

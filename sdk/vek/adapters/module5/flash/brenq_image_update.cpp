@@ -9,6 +9,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "module5/shadow_ram/brenq_shadow_ram_image.h"
+#include "storage/image_helpers.h"
 
 namespace {
 

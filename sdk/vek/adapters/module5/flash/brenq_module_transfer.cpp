@@ -11,6 +11,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
+#include "storage/image_helpers.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "adapter.h"
+#include "vek/base_driver.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "winnt_wdm/library/base_driver_control.h"
@@ -226,5 +227,6 @@ void _VekFreeDmaMemoryOs(VEK_ADAPTER_HANDLE adapter, void* memory) {
     VekFreeContiguousMemory(memory);
 }
 
-// Weak, as the services of the base driver are.
-[[gnu::weak]] bool _VekIsDriverlessModeOs() { return false; }
+VEK_STATUS VekGetBaseDriverVersionString(VEK_ADAPTER_HANDLE adapter, char* text, uint32_t size) {
+    return VEK_NOT_IMPLEMENTED;
+}

@@ -12,6 +12,11 @@ add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wshadow -Wcast-qual -Wf
 # No object knows where the checkout lies, so that all clones share the compiler's cache.
 add_compile_options(-ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 
+if(WIN32)
+    # No macros called min and max; a printf that knows %zu, as the gnu_printf checks assume.
+    add_compile_definitions(NOMINMAX __USE_MINGW_ANSI_STDIO=1)
+endif()
+
 if(ZMU_SANITIZERS)
     add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${ZMU_SANITIZERS}
                         -fno-sanitize-recover=all)

@@ -79,10 +79,10 @@ void _VekBrenqGetMemoryAddress(VEK_ADAPTER_HANDLE handle, VEK_DEVICE* device, vo
         *address = nullptr;
         *physical_address = 0;
     }
-    VekDebugPrint(VEK_TRACE_INIT, "%s:%d: PhysicalAddress=%p (0x%lx), VirtualAddress=0x%lx\n",
+    VekDebugPrint(VEK_TRACE_INIT, "%s:%d: PhysicalAddress=%p (0x%llx), VirtualAddress=0x%llx\n",
                   __func__, __LINE__, static_cast<void*>(physical_address),
-                  static_cast<unsigned long>(*physical_address),
-                  static_cast<unsigned long>(reinterpret_cast<uintptr_t>(*address)));
+                  static_cast<unsigned long long>(*physical_address),
+                  static_cast<unsigned long long>(reinterpret_cast<uintptr_t>(*address)));
 }
 
 VEK_STATUS _VekBrenqTestRegisterAccess(VEK_ADAPTER_HANDLE handle) {

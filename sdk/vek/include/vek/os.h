@@ -118,13 +118,14 @@ void* VekUserToKernelMemcpy(void* destination, const void* source, uint64_t leng
 // ---- Texts and the trace. Masks and logs are changed on the main thread only.
 
 // Cuts what does not fit, always terminates (unless `size` is 0) and returns the length stored.
-__attribute__((format(printf, 3, 0))) size_t FormatTextList(char* buffer, size_t size,
-                                                            const char* format, va_list arguments);
-__attribute__((format(printf, 3, 4))) size_t FormatText(char* buffer, size_t size,
-                                                        const char* format, ...);
+__attribute__((format(gnu_printf, 3, 0))) size_t FormatTextList(char* buffer, size_t size,
+                                                                const char* format,
+                                                                va_list arguments);
+__attribute__((format(gnu_printf, 3, 4))) size_t FormatText(char* buffer, size_t size,
+                                                            const char* format, ...);
 template <size_t N>
-__attribute__((format(printf, 2, 3))) size_t FormatText(char (&buffer)[N], const char* format,
-                                                        ...) {
+__attribute__((format(gnu_printf, 2, 3))) size_t FormatText(char (&buffer)[N], const char* format,
+                                                            ...) {
     va_list arguments;
     va_start(arguments, format);
     const size_t length = FormatTextList(buffer, N, format, arguments);
@@ -133,10 +134,10 @@ __attribute__((format(printf, 2, 3))) size_t FormatText(char (&buffer)[N], const
 }
 
 // One line, behind its categories and a time in milliseconds. Both always return 0.
-__attribute__((format(printf, 2, 3))) uint32_t VekDebugPrint(VEK_DEBUG_MASK categories,
-                                                             const char* format, ...);
+__attribute__((format(gnu_printf, 2, 3))) uint32_t VekDebugPrint(VEK_DEBUG_MASK categories,
+                                                                 const char* format, ...);
 // Without the prefix, when VEK_TRACE_BASIC is on.
-__attribute__((format(printf, 1, 2))) uint32_t VekDebugPrintNoMask(const char* format, ...);
+__attribute__((format(gnu_printf, 1, 2))) uint32_t VekDebugPrintNoMask(const char* format, ...);
 // To be asked before any text is prepared for a trace.
 bool VekIsTraceEnabled(VEK_DEBUG_MASK categories);
 // "Entering <the calling function>".

@@ -15,7 +15,7 @@ constexpr size_t kMessageBytes = 520;
 
 bool has_adapter(const brenq_hw* hw) { return hw != nullptr && hw->adapter != nullptr; }
 
-__attribute__((format(printf, 1, 0))) void trace_list(const char* format, va_list arguments) {
+__attribute__((format(gnu_printf, 1, 0))) void trace_list(const char* format, va_list arguments) {
     if (!VekIsTraceEnabled(VEK_TRACE_HARDWARE_CODE)) return;
     char message[kMessageBytes];
     FormatTextList(message, sizeof message, format, arguments);

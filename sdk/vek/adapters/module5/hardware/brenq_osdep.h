@@ -55,6 +55,6 @@ constexpr uint32_t BRENQ_DEBUG_DESCRIPTORS = 0x06000000;
 
 // Traces under the category of the hardware code, whatever the mask; cuts at 519 characters.
 void brenq_debug_print(brenq_hw* hw, uint32_t mask, const char* format, ...)
-    __attribute__((format(printf, 3, 4)));
+    __attribute__((format(gnu_printf, 3, 4)));
 // The same without the two arguments that make no difference.
-void brenq_trace(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void brenq_trace(const char* format, ...) __attribute__((format(gnu_printf, 1, 2)));

@@ -30,7 +30,7 @@ namespace {
 using REAL_CLOCK = std::chrono::steady_clock;
 using LOCK = std::unique_lock<std::mutex>;
 
-constexpr uint64_t kLongestRealWait = 365ull * 24 * 3600 * 1'000'000;
+constexpr uint64_t kLongestRealWaitUs = 365ull * 24 * 3600 * 1'000'000;
 constexpr uint64_t kRunningFreely = 0;
 
 std::atomic<uint64_t> g_now = 0;
@@ -151,7 +151,7 @@ bool AdvanceAlone(const MACHINE_THREAD& self, uint64_t microseconds) {
 
 void Sleep(MACHINE_THREAD& self, uint64_t microseconds, const MACHINE_THREAD* awaited) {
     LOCK lock = LockClock();
-    const bool endless = microseconds > kLongestRealWait;
+    const bool endless = microseconds > kLongestRealWaitUs;
     self.Due = endless ? MACHINE_FOREVER : Now() + microseconds;
     self.Awaited = awaited;
     self.Asleep = true;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr DWORD kPauseMilliseconds = 10;
+constexpr DWORD kPauseMs = 10;
 
 }  // namespace
 
@@ -20,10 +20,10 @@ HANDLE CreateMutexA(SECURITY_ATTRIBUTES* security, BOOL owned, LPCSTR name) {
 }
 
 DWORD PlatformWaitForMutex(const PLATFORM_MUTEX& mutex, DWORD milliseconds) {
-    for (DWORD waited = 0; !MachineTakeMark(mutex.Mark.c_str()); waited += kPauseMilliseconds) {
+    for (DWORD waited = 0; !MachineTakeMark(mutex.Mark.c_str()); waited += kPauseMs) {
         if (waited >= milliseconds) return WAIT_TIMEOUT;
         MachineWaitForOtherProcess();
-        Sleep(kPauseMilliseconds);
+        Sleep(kPauseMs);
     }
     return WAIT_OBJECT_0;
 }

@@ -139,11 +139,11 @@ enum TULM_DATA_PATTERN : uint16_t {
 };
 
 // A value for TULM_TXRX_PARAMETERS::PacketFormat.
-constexpr uint64_t TulmPacketFormat(uint8_t packetType, uint16_t pattern) {
-    return 0xFFFF'FFFF'FF00'0000 | uint64_t{packetType} << 16 | pattern;
+constexpr uint64_t TulmPacketFormat(uint8_t packet_type, uint16_t pattern) {
+    return 0xFFFF'FFFF'FF00'0000 | uint64_t{packet_type} << 16 | pattern;
 }
-constexpr uint16_t TulmDataPattern(uint64_t packetFormat) {
-    return static_cast<uint16_t>(packetFormat);
+constexpr uint16_t TulmDataPattern(uint64_t packet_format) {
+    return static_cast<uint16_t>(packet_format);
 }
 
 struct TULM_TXRX_PARAMETERS {        // 176 bytes
@@ -434,14 +434,14 @@ using TULM_HARDWARE_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD
 using TULM_FEATURE_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                      VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);
 using TULM_LOOPBACK_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                      VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                      VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                       const uint8_t* data, TULM_STOP_WORD* stop);
 using TULM_PACKET_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                    const uint8_t* destination, uint16_t dataLength,
+                                    const uint8_t* destination, uint16_t data_length,
                                     const uint8_t* data, TULM_STOP_WORD* stop);
 using TULM_TRAFFIC_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                      VEK_LINK_SETTINGS* settings, const uint8_t* destination,
-                                     uint16_t dataLength, const uint8_t* data,
+                                     uint16_t data_length, const uint8_t* data,
                                      TULM_STOP_WORD* stop);
 using TULM_COUNTED_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                                      TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop);
@@ -457,7 +457,7 @@ using TULM_TUNNEL_FILTER_SETUP = VEK_STATUS(TULM_ADAPTER_NODE* adapter, uint32_t
 // slot is an operation that the family does not offer. What a slot may rely on:
 // - `adapter` is open; `parameters`, `stop`, records and outputs are never null.
 // - Null may be: `settings` (the adapter's present ones, or its default loopback), a `destination`
-//   that is only read (broadcast), `data` with `dataLength` 0.
+//   that is only read (broadcast), `data` with `data_length` 0.
 // - `parameters` and `settings` are the caller's and may come back changed.
 // - A test ends when *stop reads TULM_STOP, and looks before every packet, register or attempt.
 // - `text` has TULM_TEST_TEXT_SIZE bytes and receives, line by line, what the operator should know.
@@ -472,7 +472,7 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
      TULM_STOP_WORD* stop);  // 5
     // 10, 100 or 1000, not a speed mask.
     VEK_STATUS(*SetupExternalLoopback)
-    (TULM_ADAPTER_NODE* adapter, uint32_t megabitsPerSecond,
+    (TULM_ADAPTER_NODE* adapter, uint32_t megabits_per_second,
      TULM_TXRX_PARAMETERS* parameters);  // 6
     // Stores the hardware's count in Statistics.PacketsSent. Empty: packets are counted in
     // software.
@@ -492,40 +492,41 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
      bool* good);  // 12
     // Its status is the status of the opening.
-    VEK_STATUS (*SetDefaultLoopbackMode)(TULM_ADAPTER_NODE* adapter, uint32_t initFlags);  // 13
+    VEK_STATUS (*SetDefaultLoopbackMode)(TULM_ADAPTER_NODE* adapter, uint32_t init_flags);  // 13
     VEK_STATUS(*TestIovMailbox)
-    (TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtualFunction, TULM_STOP_WORD* stop);  // 14
+    (TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtual_function, TULM_STOP_WORD* stop);  // 14
     // `descriptor` has 4 words. `damaged`: the frame left with a wrong CRC, which must be reported.
     VEK_STATUS(*CheckSctpCrcOffload)
-    (TULM_ADAPTER_NODE* adapter, const uint32_t* descriptor, uint32_t expectedCrc,
+    (TULM_ADAPTER_NODE* adapter, const uint32_t* descriptor, uint32_t expected_crc,
      const uint8_t* frame, bool damaged);  // 15
     // The caller has allocated the filter table.
     VEK_STATUS(*SetupFiveTupleFilters)
     (TULM_ADAPTER_NODE* adapter, VEK_FIVE_TUPLE_CONFIGURATION* configuration);  // 16
     // `enable` sets all four outputs; otherwise *addresses is the number of addresses to remove.
     VEK_STATUS(*SetupQuvixForTest)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools, uint32_t* queuesPerPool,
+    (TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools, uint32_t* queues_per_pool,
      uint8_t* spread, bool enable);  // 17
-    // `loopbackMode` wins over the one in `settings`.
+    // `loopback_mode` wins over the one in `settings`.
     VEK_STATUS(*TestLoopback)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
-     uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop, uint32_t loopbackMode);  // 18
-    TULM_LOOPBACK_TEST* TestPhyLoopback;                                                      // 19
-    TULM_LOOPBACK_TEST* TestPcsPhyLoopback;                                                   // 20
-    TULM_LOOPBACK_TEST* TestMacLoopback;                                                      // 21
-    TULM_LOOPBACK_TEST* TestSwitchLoopback;                                                   // 22
-    TULM_LOOPBACK_TEST* TestTransceiverLoopback;                                              // 23
-    // What a pass leaves in *failingRegister differs by family: judge by the status.
+     uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop,
+     uint32_t loopback_mode);                     // 18
+    TULM_LOOPBACK_TEST* TestPhyLoopback;          // 19
+    TULM_LOOPBACK_TEST* TestPcsPhyLoopback;       // 20
+    TULM_LOOPBACK_TEST* TestMacLoopback;          // 21
+    TULM_LOOPBACK_TEST* TestSwitchLoopback;       // 22
+    TULM_LOOPBACK_TEST* TestTransceiverLoopback;  // 23
+    // What a pass leaves in *failing_register differs by family: judge by the status.
     VEK_STATUS(*TestRegisters)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* failingRegister, TULM_STOP_WORD* stop);  // 24
-    TULM_ADAPTER_OPERATION* TestInterrupt;                                          // 25
-    TULM_HARDWARE_TEST* TestFifo;                                                   // 26
-    TULM_HARDWARE_TEST* TestLink;                                                   // 27
-    TULM_TRAFFIC_TEST* TestTransmit;                                                // 28
-    // `payloadFile` is read for the custom data pattern only.
+    (TULM_ADAPTER_NODE* adapter, uint32_t* failing_register, TULM_STOP_WORD* stop);  // 24
+    TULM_ADAPTER_OPERATION* TestInterrupt;                                           // 25
+    TULM_HARDWARE_TEST* TestFifo;                                                    // 26
+    TULM_HARDWARE_TEST* TestLink;                                                    // 27
+    TULM_TRAFFIC_TEST* TestTransmit;                                                 // 28
+    // `payload_file` is read for the custom data pattern only.
     VEK_STATUS(*TestCustomBlastTransmit)
     (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
-     const uint8_t* destination, const char* payloadFile, TULM_STOP_WORD* stop);  // 29
+     const uint8_t* destination, const char* payload_file, TULM_STOP_WORD* stop);  // 29
     // `data` describes what the sender builds.
     TULM_LOOPBACK_TEST* TestReceive;  // 30
     // Shows its phase in *stop: 3 waiting for link, 4 sending, 1 no link.
@@ -534,8 +535,8 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_COUNTED_TEST* TestReceivePackets;      // 32
     TULM_TRAFFIC_TEST* TestTransmitAndReceive;  // 33
     VEK_STATUS(*TestSender)
-    (TULM_ADAPTER_NODE* adapter, uint32_t packetCount, VEK_LINK_SETTINGS* settings,
-     uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop);  // 34
+    (TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS* settings,
+     uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop);  // 34
     // A stop command from the other station sets *stop to 1.
     TULM_FEATURE_TEST* TestResponder;                  // 35
     TULM_ADAPTER_OPERATION* TestEeprom;                // 36
@@ -557,7 +558,7 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     TULM_ADAPTER_OPERATION* TestFirmwareInterface;                               // 45
     TULM_ADAPTER_OPERATION* TestKxb;                                             // 46
     VEK_STATUS(*GetKxbStatus)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code, uint32_t* firmwareField);  // 47
+    (TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code, uint32_t* firmware_field);  // 47
     // Empty or "Not Implemented": the entry point runs a loopback test of its own.
     TULM_PRESET_LOOPBACK_TEST* PerformPreconfiguredLoopbackTest;          // 48
     TULM_PRESET_LOOPBACK_TEST* PerformExtendedPreconfiguredLoopbackTest;  // 49
@@ -607,21 +608,21 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     VEK_STATUS (*TestTdr)(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);  // 82
     // A time-out of 0 means 20000. Empty: the generic wait runs.
     bool (*WaitForLink)(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop,
-                        uint32_t timeoutMilliseconds, bool ignoreLink);  // 83
-    TULM_ADAPTER_OPERATION* TestFanFailure;                              // 84
-    TULM_FEATURE_TEST* TestFiveTupleFilters;                             // 85
-    TULM_FEATURE_TEST* TestRssOffload;                                   // 86
-    TULM_FEATURE_TEST* TestFcoeTxRxFeatures;                             // 87
-    TULM_ADAPTER_OPERATION* TestMsiXInterrupts;                          // 88
-    TULM_FEATURE_TEST* TestStrandelFilters;                              // 89
-    TULM_FEATURE_TEST* TestNvgreFiltering;                               // 90
-    TULM_FEATURE_TEST* TestNvgreOffload;                                 // 91
-    TULM_FEATURE_TEST* TestVxlanFiltering;                               // 92
-    TULM_FEATURE_TEST* TestVxlanOffload;                                 // 93
-    TULM_HARDWARE_TEST* TestMemoryShorts;                                // 94
-    TULM_HARDWARE_TEST* TestEcc;                                         // 95
-    TULM_ADAPTER_OPERATION* CheckOverheat;                               // 96
-    TULM_ADAPTER_OPERATION* TestOverheatingAlarms;                       // 97
+                        uint32_t timeout_milliseconds, bool ignore_link);  // 83
+    TULM_ADAPTER_OPERATION* TestFanFailure;                                // 84
+    TULM_FEATURE_TEST* TestFiveTupleFilters;                               // 85
+    TULM_FEATURE_TEST* TestRssOffload;                                     // 86
+    TULM_FEATURE_TEST* TestFcoeTxRxFeatures;                               // 87
+    TULM_ADAPTER_OPERATION* TestMsiXInterrupts;                            // 88
+    TULM_FEATURE_TEST* TestStrandelFilters;                                // 89
+    TULM_FEATURE_TEST* TestNvgreFiltering;                                 // 90
+    TULM_FEATURE_TEST* TestNvgreOffload;                                   // 91
+    TULM_FEATURE_TEST* TestVxlanFiltering;                                 // 92
+    TULM_FEATURE_TEST* TestVxlanOffload;                                   // 93
+    TULM_HARDWARE_TEST* TestMemoryShorts;                                  // 94
+    TULM_HARDWARE_TEST* TestEcc;                                           // 95
+    TULM_ADAPTER_OPERATION* CheckOverheat;                                 // 96
+    TULM_ADAPTER_OPERATION* TestOverheatingAlarms;                         // 97
     VEK_STATUS(*TestEee)
     (TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);  // 98
     TULM_ADAPTER_OPERATION* TestPeBasic;                                              // 99

@@ -41,11 +41,11 @@ TULM_CORRUPT_PACKET_AREA* TulmGetCorruptedPacket(TULM_ADAPTER_NODE* adapter);
 // Without an adapter or a path it does nothing and succeeds.
 VEK_STATUS TulmLoadRegisterScript(TULM_ADAPTER_NODE* adapter, const char* path, uint32_t* line);
 // Ends at the first compare that fails, with TULM_REGISTER_TEST_FAILED. Writes are not checked.
-VEK_STATUS TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failedOffset,
-                                 uint32_t* valueRead, uint32_t* line);
+VEK_STATUS TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failed_offset,
+                                 uint32_t* value_read, uint32_t* line);
 // Both; a script that does not load is not run.
 VEK_STATUS TulmRunRegisterScriptFile(TULM_ADAPTER_NODE* adapter, const char* path,
-                                     uint32_t* failedOffset, uint32_t* valueRead, uint32_t* line);
+                                     uint32_t* failed_offset, uint32_t* value_read, uint32_t* line);
 
 // `stop` may be null.
 VEK_STATUS TulmTestRegistersFromTable(TULM_ADAPTER_NODE* adapter, TULM_REGISTER_TEST_ROW* rows,
@@ -63,11 +63,11 @@ void TulmSetupInterruptTest(TULM_ADAPTER_NODE* adapter);
 
 // Both return the length of the packet, 0 for a failure. A null `destination` is broadcast.
 uint16_t TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                             const uint8_t* destination, uint32_t dataLength, const uint8_t* data,
+                             const uint8_t* destination, uint32_t data_length, const uint8_t* data,
                              uint8_t* packet);
 uint16_t TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
-                                   uint32_t packetType, uint32_t pattern, uint32_t size,
-                                   const uint8_t* data, uint16_t dataLength, uint8_t* packet);
+                                   uint32_t packet_type, uint32_t pattern, uint32_t size,
+                                   const uint8_t* data, uint16_t data_length, uint8_t* packet);
 VEK_STATUS TulmSendCommandPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
                                  uint32_t command, const void* data, uint32_t size);
 

@@ -31,8 +31,8 @@ const char* TulmGetTestName(uint64_t test);  // "Unknown" for a test without a n
 
 // ---- Tests that reset the adapter first; TULM_ADAPTER_NOT_READY when that fails
 
-// These four clear *stop. `failingRegister` may be null.
-VEK_STATUS TulmTestRegisters(TULM_ADAPTER_NODE* adapter, uint32_t* failingRegister,
+// These four clear *stop. `failing_register` may be null.
+VEK_STATUS TulmTestRegisters(TULM_ADAPTER_NODE* adapter, uint32_t* failing_register,
                              TULM_STOP_WORD* stop);
 TULM_HARDWARE_TEST TulmTestFifo;
 TULM_HARDWARE_TEST TulmTestModem;
@@ -126,12 +126,12 @@ VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                TULM_CABLE_QUALITY* quality);
 // An adapter without KXB gives 0, 1 and 0 beside VEK_NOT_IMPLEMENTED.
 VEK_STATUS TulmGetKxbStatus(TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code,
-                            uint32_t* firmwareField);
+                            uint32_t* firmware_field);
 
 // `enable` fills all four, of which the last three may be null; otherwise *addresses is the number
 // of receive addresses to remove.
 VEK_STATUS TulmSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools,
-                                 uint32_t* queuesPerPool, uint8_t* spread, bool enable);
+                                 uint32_t* queues_per_pool, uint8_t* spread, bool enable);
 TULM_TUNNEL_FILTER_SETUP TulmConfigureFiltersForTunneledPackets;    // adds the filter
 TULM_TUNNEL_FILTER_SETUP TulmConfigureFiltersForTunneledPacketsEx;  // removes it
 

@@ -10,12 +10,12 @@
 
 // ---- One adapter
 
-// These clear *stop. The custom data pattern needs `data` or `payloadFile` for transmitting.
+// These clear *stop. The custom data pattern needs `data` or `payload_file` for transmitting.
 TULM_TRAFFIC_TEST TulmTestTransmit;
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
 VEK_STATUS TulmTestCustomBlastTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, const uint8_t* destination,
-                                       const char* payloadFile, TULM_STOP_WORD* stop);
+                                       const char* payload_file, TULM_STOP_WORD* stop);
 TULM_LOOPBACK_TEST TulmTestReceive;
 VEK_STATUS TulmTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                uint8_t* destination, TULM_STOP_WORD* stop);
@@ -27,8 +27,8 @@ TULM_PACKET_TEST TulmTransmitAndReceiveLockStep;
 
 // *stop also shows the phase of these two.
 VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t speed,
-                                       uint32_t packetCount, TULM_STOP_WORD* stop);
-VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packetCount,
+                                       uint32_t packet_count, TULM_STOP_WORD* stop);
+VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packet_count,
                                   TULM_STOP_WORD* stop);
 
 TULM_TIMESYNC_TEST TulmTestTimesyncMode;
@@ -56,14 +56,14 @@ uint64_t TulmGetQueuePacketCount(const TULM_ADAPTER_NODE* adapter, uint32_t queu
 // ---- Two stations
 
 // These two clear *stop.
-VEK_STATUS TulmTestSender(TULM_ADAPTER_NODE* adapter, uint32_t packetCount,
-                          VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+VEK_STATUS TulmTestSender(TULM_ADAPTER_NODE* adapter, uint32_t packet_count,
+                          VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                           TULM_STOP_WORD* stop);
 TULM_FEATURE_TEST TulmTestResponder;
 
 // The receiving station tells the transmitting one by command frames how much to send.
 VEK_STATUS TulmTestCommandedReceive(TULM_ADAPTER_NODE* adapter, uint32_t speed,
-                                    uint32_t packetCount, TULM_STOP_WORD* stop,
+                                    uint32_t packet_count, TULM_STOP_WORD* stop,
                                     TULM_IEEE_STATISTICS* summary);
 VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
                                      TULM_STOP_WORD* stop);
@@ -72,13 +72,13 @@ VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
 VEK_STATUS TulmFindResponder(TULM_ADAPTER_NODE* adapter, uint8_t* responder,
                              VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);
 
-// Find a responder and exchange packets with it. `stop` is required; `packetCount` 0 is a default;
+// Find a responder and exchange packets with it. `stop` is required; `packet_count` 0 is a default;
 // `retry` starts over after a missing packet. The test state stays at the last phase reached.
 TULM_LINK_TEST TulmTestNetwork;
 VEK_STATUS TulmRunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                              uint32_t packetCount, bool retry, TULM_STOP_WORD* stop);
+                              uint32_t packet_count, bool retry, TULM_STOP_WORD* stop);
 // At every speed of the adapter, until one fails; then it puts the link settings back.
-VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packetCount, bool retry,
+VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bool retry,
                                      TULM_STOP_WORD* stop);
 
 // ---- Several adapters of this computer
@@ -86,7 +86,7 @@ VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packet
 VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
                                               TULM_ADAPTER_NODE* responder,
                                               TULM_TXRX_PARAMETERS* parameters,
-                                              VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                              VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                               const uint8_t* data, TULM_STOP_WORD* stop);
 // Opens the peer for the time of the test. `stop` is required.
 VEK_STATUS TulmTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, const VEK_DEVICE_LOCATION* peer,
@@ -94,10 +94,10 @@ VEK_STATUS TulmTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, const VEK_DEV
 
 // Over the adapters of TulmAddMultiAdapterTxRx.
 VEK_STATUS TulmTestMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
-                                       VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                       VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                        const uint8_t* data, TULM_STOP_WORD* stop);
 VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* parameters,
-                                                   uint32_t megabitsPerSecond,
+                                                   uint32_t megabits_per_second,
                                                    TULM_STOP_WORD* stop);
 
 // The adapter's virtual functions, for TulmFreeAdapterList; null when there is none. The first

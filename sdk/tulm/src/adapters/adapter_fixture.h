@@ -49,7 +49,7 @@ struct WATCHED_ADAPTER : LISTED_ADAPTER {
     std::string See(VEK_LINK_SETTINGS* settings);
     std::string See(TULM_STOP_WORD* stop);
     std::string See(uint32_t number) { return "(" + std::to_string(number) + ")"; }
-    std::string See(uint16_t dataLength) { return ""; }
+    std::string See(uint16_t data_length) { return ""; }
     std::string See(bool flag) { return flag ? "(true)" : "(false)"; }
     std::string See(const void* input) { return ""; }
     template <typename T>

@@ -13,8 +13,8 @@ namespace {
 constexpr uint8_t kNetworkController = 2;  // PCI base class
 constexpr uint32_t kMaxVirtualFunctions = 256;
 
-const TULM_ADAPTER_FILTER* filterRows;  // the caller's
-uint32_t filterRowCount;
+const TULM_ADAPTER_FILTER* filter_rows;  // the caller's
+uint32_t filter_row_count;
 
 bool IsKeptByMode(uint32_t mode, const VEK_DEVICE_LOCATION& location, const VEK_DEVICE& device) {
     switch (mode) {
@@ -32,11 +32,11 @@ bool IsKeptByMode(uint32_t mode, const VEK_DEVICE_LOCATION& location, const VEK_
 }
 
 bool IsKeptByUserFilter(const VEK_DEVICE& device) {
-    if (filterRows == nullptr || filterRowCount == 0) return true;
+    if (filter_rows == nullptr || filter_row_count == 0) return true;
     const auto matches = [](uint16_t wanted, uint16_t id) {
         return wanted == TULM_ANY_ID || wanted == id;
     };
-    return std::any_of(filterRows, filterRows + filterRowCount,
+    return std::any_of(filter_rows, filter_rows + filter_row_count,
                        [&](const TULM_ADAPTER_FILTER& row) {
                            return matches(row.VendorId, device.VendorId) &&
                                   matches(row.DeviceId, device.DeviceId) &&
@@ -156,35 +156,35 @@ void AddVirtualAdapters(VEK_ADAPTER_HANDLE handle, TULM_ADAPTER_LIST** list) {
 }  // namespace
 
 VEK_STATUS TulmSetUserAdapterFilter(const TULM_ADAPTER_FILTER* rows, uint32_t count) {
-    if (rows == filterRows && count == filterRowCount) return VEK_INVALID_PARAMETER;
-    filterRows = rows;
-    filterRowCount = count;
+    if (rows == filter_rows && count == filter_row_count) return VEK_INVALID_PARAMETER;
+    filter_rows = rows;
+    filter_row_count = count;
     return VEK_SUCCESS;
 }
 
 VEK_STATUS TulmClearUserAdapterFilter() {
-    filterRows = nullptr;
-    filterRowCount = 0;
+    filter_rows = nullptr;
+    filter_row_count = 0;
     return VEK_SUCCESS;
 }
 
 VEK_STATUS TulmGenerateAdapterList(uint32_t mode, bool open, TULM_ADAPTER_LIST** list) {
-    const VEK_STATUS notGenerated = _TulmMakeStatus(TULM_LIST_NOT_GENERATED);
+    const VEK_STATUS not_generated = _TulmMakeStatus(TULM_LIST_NOT_GENERATED);
     if (list == nullptr) return VEK_INVALID_PARAMETER;
     TulmFreeAdapterList(list);
     const VEK_STATUS status = AddScannedAdapters(mode, open, list);
     if (status == VEK_DEVICE_LIST_UNREADABLE || status == VEK_ALLOCATION_FAILED) return status;
-    if (*list == nullptr) return notGenerated;
+    if (*list == nullptr) return not_generated;
     _TulmSortAdapterList(list);
     return VEK_SUCCESS;
 }
 
 VEK_STATUS TulmGenerateVirtualAdapterList(VEK_ADAPTER_HANDLE handle, TULM_ADAPTER_LIST** list) {
-    const VEK_STATUS notGenerated = _TulmMakeStatus(TULM_LIST_NOT_GENERATED);
+    const VEK_STATUS not_generated = _TulmMakeStatus(TULM_LIST_NOT_GENERATED);
     if (list == nullptr) return VEK_INVALID_PARAMETER;
     TulmFreeAdapterList(list);
     AddVirtualAdapters(handle, list);
-    return *list == nullptr ? notGenerated : VEK_SUCCESS;
+    return *list == nullptr ? not_generated : VEK_SUCCESS;
 }
 
 TULM_ADAPTER_NODE* _TulmAddAdapterFromPciDevice(TULM_ADAPTER_LIST** list,

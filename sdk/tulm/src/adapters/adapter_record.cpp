@@ -91,8 +91,8 @@ VEK_STATUS _TulmInitializeAdapterEx(VEK_DEVICE_LOCATION location, const void* de
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     adapter->InitFlags = flags;
     adapter->Location = location;
-    const void* ownDevice = TakeDevice(device, adapter);
-    return open ? Open(adapter, ownDevice, flags) : VEK_SUCCESS;
+    const void* own_device = TakeDevice(device, adapter);
+    return open ? Open(adapter, own_device, flags) : VEK_SUCCESS;
 }
 
 VEK_STATUS TulmInitializeAdapter(uint32_t flags, TULM_ADAPTER_NODE* adapter) {

@@ -4,11 +4,10 @@
 
 namespace {
 
-// Milliseconds.
-constexpr uint32_t kDefaultLinkTimeout = 20'000;
-constexpr uint32_t kLinkPollInterval = 100;
-constexpr uint32_t kIgnoredLinkWait = 5'000;
-constexpr uint32_t kLinkSettleTime = 1'000;
+constexpr uint32_t kDefaultLinkTimeoutMs = 20'000;
+constexpr uint32_t kLinkPollIntervalMs = 100;
+constexpr uint32_t kIgnoredLinkWaitMs = 5'000;
+constexpr uint32_t kLinkSettleMs = 1'000;
 
 bool IsInternalLoopback(uint32_t mode) {
     return mode >= TULM_LOOPBACK_MAC && mode <= TULM_LOOPBACK_PCS && mode != TULM_LOOPBACK_EXTERNAL;
@@ -20,7 +19,7 @@ bool PollForLink(TULM_ADAPTER_NODE* adapter, const TULM_STOP_WORD* stop, uint32_
     const uint64_t limit = timeout * VekGetTimeStampsPerMillisecond();
     const uint64_t start = VekGetTimeStamp();
     while (!IsStopped(stop)) {
-        VekDelayMilliseconds(kLinkPollInterval);
+        VekDelayMilliseconds(kLinkPollIntervalMs);
         _TulmDetermineAndRunTxRxCallback(adapter);
         if (_TulmCheckForValidLinkState(adapter)) return true;
         if (VekGetTimeStamp() - start >= limit) break;
@@ -39,8 +38,8 @@ VEK_STATUS _TulmAllocatePacketContext(TULM_ADAPTER_NODE* adapter) {
 }
 
 void _TulmDetermineAndRunTxRxCallback(TULM_ADAPTER_NODE* adapter) {
-    const uint64_t ticksPerMillisecond = VekGetTimeStampsPerMillisecond();
-    if (ticksPerMillisecond == 0) {
+    const uint64_t ticks_per_millisecond = VekGetTimeStampsPerMillisecond();
+    if (ticks_per_millisecond == 0) {
         VekDebugPrint(
             TULM_TRACE_TEST_ERROR,
             "_TulmDetermineAndRunTxRxCallback: Vek returned 0 TimestampsPerMicrosecond\n");
@@ -48,7 +47,7 @@ void _TulmDetermineAndRunTxRxCallback(TULM_ADAPTER_NODE* adapter) {
     }
     TULM_TXRX_CALLBACK_RECORD& progress = adapter->Progress;
     if (progress.Interval == 0 || progress.Callback == nullptr) return;
-    const uint64_t elapsed = (VekGetTimeStamp() - progress.LastCall) / ticksPerMillisecond;
+    const uint64_t elapsed = (VekGetTimeStamp() - progress.LastCall) / ticks_per_millisecond;
     if (progress.LastCall != 0 && elapsed < progress.Interval) return;
     progress.Callback(progress.Context);
     progress.LastCall = VekGetTimeStamp();
@@ -67,15 +66,15 @@ bool _TulmCheckForValidLinkState(TULM_ADAPTER_NODE* adapter) {
 }
 
 bool _TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint32_t timeout,
-                           bool ignoreLink) {
+                           bool ignore_link) {
     if (adapter->Functions.WaitForLink != nullptr) {
-        return adapter->Functions.WaitForLink(adapter, stop, timeout, ignoreLink);
+        return adapter->Functions.WaitForLink(adapter, stop, timeout, ignore_link);
     }
-    if (ignoreLink) {
-        VekDelayMilliseconds(kIgnoredLinkWait);
-    } else if (!PollForLink(adapter, stop, timeout != 0 ? timeout : kDefaultLinkTimeout)) {
+    if (ignore_link) {
+        VekDelayMilliseconds(kIgnoredLinkWaitMs);
+    } else if (!PollForLink(adapter, stop, timeout != 0 ? timeout : kDefaultLinkTimeoutMs)) {
         return false;
     }
-    VekDelayMilliseconds(kLinkSettleTime);
+    VekDelayMilliseconds(kLinkSettleMs);
     return true;
 }

@@ -12,15 +12,15 @@ void _TulmDetermineAndRunTxRxCallback(TULM_ADAPTER_NODE* adapter);
 
 // Refreshes adapter->LinkState. An internal loopback is as good as a link.
 bool _TulmCheckForValidLinkState(TULM_ADAPTER_NODE* adapter);
-// `timeout` is in milliseconds; 0 means 20000. `ignoreLink` waits a fixed time and says true.
+// `timeout` is in milliseconds; 0 means 20000. `ignore_link` waits a fixed time and says true.
 bool _TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint32_t timeout,
-                           bool ignoreLink);
+                           bool ignore_link);
 
 // ---- Not built: not_implemented.cpp answers for these
 
 // Resets or starts the adapter as `parameters` ask (null: reset), and applies `settings` if given.
 VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                    VEK_LINK_SETTINGS* settings, bool enableUnits);
+                                    VEK_LINK_SETTINGS* settings, bool enable_units);
 // The family's defaults for tests. After a failure the record is all zero.
 VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);
 
@@ -31,17 +31,17 @@ VEK_STATUS _TulmWaitForBridgePacket(TULM_ADAPTER_NODE* adapter, uint32_t timeout
 
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStep;
 VEK_STATUS _TulmTransmitAndReceiveLockStepWithDefaults(
-    TULM_ADAPTER_NODE* adapter, uint32_t packetCount, VEK_LINK_SETTINGS* settings,
-    uint16_t dataLength, const uint8_t* data, uint32_t packetFormat, const uint8_t* destination,
+    TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS* settings,
+    uint16_t data_length, const uint8_t* data, uint32_t packet_format, const uint8_t* destination,
     TULM_STOP_WORD* stop);
 VEK_STATUS _TulmGenericTestDualAdapterSenderResponder(
     TULM_ADAPTER_NODE* sender, TULM_ADAPTER_NODE* responder, TULM_TXRX_PARAMETERS* parameters,
-    VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop);
+    VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop);
 VEK_STATUS _TulmLaunchMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
-                                          VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                          VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                           const uint8_t* data, TULM_STOP_WORD* stop);
 VEK_STATUS _TulmLaunchMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* parameters,
-                                                      uint32_t megabitsPerSecond,
+                                                      uint32_t megabits_per_second,
                                                       TULM_STOP_WORD* stop);
 
 VEK_STATUS _TulmTestRegistersFromTable(TULM_ADAPTER_NODE* adapter, TULM_REGISTER_TEST_ROW* rows,
@@ -49,8 +49,8 @@ VEK_STATUS _TulmTestRegistersFromTable(TULM_ADAPTER_NODE* adapter, TULM_REGISTER
 
 // Both return the length of the packet, 0 for a failure.
 uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                              const uint8_t* destination, uint16_t dataLength, const uint8_t* data,
+                              const uint8_t* destination, uint16_t data_length, const uint8_t* data,
                               uint8_t* packet);
 uint16_t _TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
-                                    uint32_t packetType, uint32_t pattern, uint32_t size,
-                                    const uint8_t* data, uint16_t dataLength, uint8_t* packet);
+                                    uint32_t packet_type, uint32_t pattern, uint32_t size,
+                                    const uint8_t* data, uint16_t data_length, uint8_t* packet);

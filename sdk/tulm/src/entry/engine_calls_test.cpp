@@ -96,7 +96,7 @@ TEST(NetworkTest, GoesThroughTheKnownSpeedsUntilOneFailsAndPutsTheLinkBack) {
         VEK_STATUS known;
         std::deque<VEK_STATUS> results;
         std::vector<uint32_t> packets;
-        uint32_t lastAdvertised, lastForced;
+        uint32_t last_advertised, last_forced;
     } cases[] = {
         {0x12F1, VEK_SUCCESS, {VEK_SUCCESS}, {2000, 15000, 15000, 60000}, 0x200, 0},
         {0x508, VEK_SUCCESS, {VEK_SUCCESS}, {5000, 15000, 30000}, 0x100, 0x400},
@@ -121,8 +121,8 @@ TEST(NetworkTest, GoesThroughTheKnownSpeedsUntilOneFailsAndPutsTheLinkBack) {
             calls += "start(units) search exchange(" + std::to_string(packets) + ") stop ";
         }
         EXPECT_EQ(watched.Calls, calls + "link(4)");
-        EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, c.lastAdvertised);
-        EXPECT_EQ(watched.Settings.ForcedSpeedDuplex, c.lastForced);
+        EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, c.last_advertised);
+        EXPECT_EQ(watched.Settings.ForcedSpeedDuplex, c.last_forced);
     }
 }
 
@@ -230,10 +230,10 @@ VEK_STATUS RunStation(const char* call, TULM_ADAPTER_NODE* adapter, VEK_LINK_SET
 }  // namespace
 
 VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
-                                    VEK_LINK_SETTINGS* settings, bool enableUnits) {
+                                    VEK_LINK_SETTINGS* settings, bool enable_units) {
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
     engine->See(settings);
-    engine->Note(enableUnits ? "start(units)" : "start");
+    engine->Note(enable_units ? "start(units)" : "start");
     return VEK_SUCCESS;
 }
 
@@ -252,14 +252,14 @@ VEK_STATUS _TulmFindResponder(TULM_ADAPTER_NODE*, uint8_t* responder, VEK_LINK_S
 }
 
 VEK_STATUS _TulmTransmitAndReceiveLockStepWithDefaults(
-    TULM_ADAPTER_NODE* adapter, uint32_t packetCount, VEK_LINK_SETTINGS*, uint16_t, const uint8_t*,
-    uint32_t packetFormat, const uint8_t* destination, TULM_STOP_WORD*) {
+    TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS*, uint16_t, const uint8_t*,
+    uint32_t packet_format, const uint8_t* destination, TULM_STOP_WORD*) {
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
     EXPECT_EQ(TulmIsTestInProgress(adapter), TULM_STATE_RESPONDER_FOUND);
     adapter->TestState = TULM_STATE_EXCHANGING;
-    EXPECT_EQ(packetFormat, 0xFF020001);
+    EXPECT_EQ(packet_format, 0xFF020001);
     EXPECT_TRUE(std::equal(kResponder, std::end(kResponder), destination));
-    return engine->Run("exchange(" + std::to_string(packetCount) + ")");
+    return engine->Run("exchange(" + std::to_string(packet_count) + ")");
 }
 
 VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
@@ -291,9 +291,9 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_
 }
 
 uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*, const uint8_t* destination,
-                              uint16_t dataLength, const uint8_t*, uint8_t*) {
+                              uint16_t data_length, const uint8_t*, uint8_t*) {
     if (engine == nullptr) return 0;
-    engine->Note("build(" + std::to_string(destination[0]) + "," + std::to_string(dataLength) +
+    engine->Note("build(" + std::to_string(destination[0]) + "," + std::to_string(data_length) +
                  ")");
-    return dataLength;
+    return data_length;
 }

@@ -87,9 +87,9 @@ VEK_STATUS RunFeature(const FEATURE& feature, TULM_ADAPTER_NODE* adapter,
                       VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     const VEK_STATUS status = CheckCapability(adapter, feature.Capability);
     if (status != VEK_SUCCESS) return status;
-    const uint32_t maxSize =
+    const uint32_t max_size =
         feature.MaxSize == kLargestFrame ? MaxFrameSize(adapter) : feature.MaxSize;
-    TULM_TXRX_PARAMETERS parameters = FeatureParameters(feature.MinSize, maxSize);
+    TULM_TXRX_PARAMETERS parameters = FeatureParameters(feature.MinSize, max_size);
     parameters.PacketsToSend = feature.Packets;
     parameters.PacketFormat = feature.Format;
     parameters.EnableOffloads = feature.Offloads;
@@ -136,8 +136,8 @@ VEK_STATUS RunSctpTest(FEATURE_SLOT slot, VEK_CAPABILITY_MASK capability,
 VEK_STATUS RunVlanTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                        TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    const uint32_t maxSize = std::max(MaxFrameSize(adapter), kVlanTagSize) - kVlanTagSize;
-    TULM_TXRX_PARAMETERS parameters = LoopbackParameters(TULM_MIN_FRAME_SIZE, maxSize);
+    const uint32_t max_size = std::max(MaxFrameSize(adapter), kVlanTagSize) - kVlanTagSize;
+    TULM_TXRX_PARAMETERS parameters = LoopbackParameters(TULM_MIN_FRAME_SIZE, max_size);
     parameters.PacketsToSend = 0;
     return CallSlot(adapter, slot, &parameters, settings, STOP_WORD(stop));
 }
@@ -280,7 +280,7 @@ constexpr TULM_TXRX_PARAMETERS BcnRxParameters() {
 
 constexpr uint32_t kBcnFilterCount = 8;
 constexpr uint32_t kSingleBcnFilter = 4;
-constexpr uint32_t kLoopbackSettleMilliseconds = 100;
+constexpr uint32_t kLoopbackSettleMs = 100;
 
 // Without settings of the caller the filter is tested in the adapter's default loopback.
 VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, uint32_t filter,
@@ -296,7 +296,7 @@ VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
         VEK_LINK_SETTINGS loopback = saved;
         loopback.LoopbackMode = adapter->DefaultLoopbackMode;
         ApplyLinkSettings(adapter, &loopback);
-        VekDelayMilliseconds(kLoopbackSettleMilliseconds);
+        VekDelayMilliseconds(kLoopbackSettleMs);
     }
     const VEK_STATUS status = CallSlot(adapter, &SLOTS::TestBcnRx, &parameters, filter, stop);
     adapter->TestState = TULM_STATE_IDLE;

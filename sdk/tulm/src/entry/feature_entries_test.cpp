@@ -76,7 +76,7 @@ TEST(FeatureTests, PacketsFitTheAdapterAndReachIt) {
     const struct {
         TULM_LINK_TEST* run;
         void (*watch)();
-        uint32_t maxSize;
+        uint32_t max_size;
         uint64_t format;
         bool broadcast;
         uint32_t loopback;
@@ -99,7 +99,7 @@ TEST(FeatureTests, PacketsFitTheAdapterAndReachIt) {
         c.watch();
         TULM_STOP_WORD stop = 0;
         ASSERT_EQ(c.run(watched.Adapter, nullptr, &stop), VEK_SUCCESS);
-        EXPECT_EQ(watched.Parameters.back().MaxRandomPacketSize, c.maxSize);
+        EXPECT_EQ(watched.Parameters.back().MaxRandomPacketSize, c.max_size);
         EXPECT_EQ(watched.Parameters.back().PacketFormat, c.format);
         EXPECT_EQ(watched.Parameters.back().AcceptBroadcastPackets, c.broadcast);
         EXPECT_EQ(watched.Settings.LoopbackMode, c.loopback);

@@ -83,18 +83,18 @@ VEK_STATUS ConfigureTunnelFilter(TULM_ADAPTER_NODE* adapter, TULM_TUNNEL_FILTER_
 
 }  // namespace
 
-VEK_STATUS TulmTestRegisters(TULM_ADAPTER_NODE* adapter, uint32_t* failingRegister,
+VEK_STATUS TulmTestRegisters(TULM_ADAPTER_NODE* adapter, uint32_t* failing_register,
                              TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nRegister Test Beginning\n");
     const STOP_WORD word = ClearedStopWord(stop);
     uint32_t own;
-    failingRegister = GivenOr(failingRegister, &own);
-    *failingRegister = 0;
+    failing_register = GivenOr(failing_register, &own);
+    *failing_register = 0;
     if (adapter != nullptr) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Resetting adapter to put it into a known state\n");
     }
     return TraceResult("Register Test ending",
-                       ResetAndRunTest(adapter, &SLOTS::TestRegisters, failingRegister, word));
+                       ResetAndRunTest(adapter, &SLOTS::TestRegisters, failing_register, word));
 }
 
 VEK_STATUS TulmTestFifo(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
@@ -318,27 +318,27 @@ VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
 }
 
 VEK_STATUS TulmGetKxbStatus(TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code,
-                            uint32_t* firmwareField) {
-    if (adapter == nullptr || state == nullptr || code == nullptr || firmwareField == nullptr) {
+                            uint32_t* firmware_field) {
+    if (adapter == nullptr || state == nullptr || code == nullptr || firmware_field == nullptr) {
         return VEK_INVALID_PARAMETER;
     }
     if (adapter->Functions.GetKxbStatus == nullptr) {
         *state = 0;
         *code = 1;
-        *firmwareField = 0;
+        *firmware_field = 0;
     }
-    return CallSlot(adapter, &SLOTS::GetKxbStatus, state, code, firmwareField);
+    return CallSlot(adapter, &SLOTS::GetKxbStatus, state, code, firmware_field);
 }
 
 VEK_STATUS TulmSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools,
-                                 uint32_t* queuesPerPool, uint8_t* spread, bool enable) {
+                                 uint32_t* queues_per_pool, uint8_t* spread, bool enable) {
     VekDebugPrint(TULM_TRACE_TEST_ENTRY, "\nSetting Quvix for test\n");
     if (addresses == nullptr) return VEK_INVALID_PARAMETER;
-    uint32_t ownPools = 0;
-    uint32_t ownQueues = 0;
-    uint8_t ownSpread = 0;
-    return CallSlot(adapter, &SLOTS::SetupQuvixForTest, addresses, GivenOr(pools, &ownPools),
-                    GivenOr(queuesPerPool, &ownQueues), GivenOr(spread, &ownSpread), enable);
+    uint32_t own_pools = 0;
+    uint32_t own_queues = 0;
+    uint8_t own_spread = 0;
+    return CallSlot(adapter, &SLOTS::SetupQuvixForTest, addresses, GivenOr(pools, &own_pools),
+                    GivenOr(queues_per_pool, &own_queues), GivenOr(spread, &own_spread), enable);
 }
 
 VEK_STATUS TulmConfigureFiltersForTunneledPackets(TULM_ADAPTER_NODE* adapter, uint32_t queue,

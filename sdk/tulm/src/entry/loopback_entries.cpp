@@ -15,7 +15,7 @@ VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* p
     if (!parameters->DontResetAdapter) (void)VekResetAdapter(adapter->VekHandle);
     SelectQueues(adapter, *parameters);
 
-    const TEST_IN_PROGRESS inProgress(adapter);
+    const TEST_IN_PROGRESS in_progress(adapter);
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
     const VEK_STATUS status = test(word);
     if (parameters->VerifyReceiveData && adapter->Statistics.VerificationErrors > 0) {
@@ -26,11 +26,11 @@ VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* p
 
 VEK_STATUS RunNamedLoopback(const char* name, TULM_LOOPBACK_TEST* SLOTS::*slot,
                             TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                            VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+                            VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                             TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\n%s Loopback Test Beginning\n", name);
     const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
-        return CallSlot(adapter, slot, parameters, settings, dataLength, data, word);
+        return CallSlot(adapter, slot, parameters, settings, data_length, data, word);
     });
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s Loopback Test ending returning %08x - %s\n", name,
                   status, VekDescribeStatus(status));
@@ -66,54 +66,54 @@ bool LoopsInPhy(const TULM_ADAPTER_NODE* adapter) {
 }  // namespace
 
 VEK_STATUS TulmTestLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                            VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+                            VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                             TULM_STOP_WORD* stop) {
     const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
         const uint32_t mode =
             settings != nullptr ? settings->LoopbackMode : adapter->DefaultLoopbackMode;
-        return CallSlot(adapter, &SLOTS::TestLoopback, parameters, settings, dataLength, data, word,
-                        mode);
+        return CallSlot(adapter, &SLOTS::TestLoopback, parameters, settings, data_length, data,
+                        word, mode);
     });
     return TraceResult("Loopback Test ending", status);
 }
 
 VEK_STATUS TulmTestPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                               VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                               VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                const uint8_t* data, TULM_STOP_WORD* stop) {
     return RunNamedLoopback("PHY", &SLOTS::TestPhyLoopback, adapter, parameters, settings,
-                            dataLength, data, stop);
+                            data_length, data, stop);
 }
 
 VEK_STATUS TulmTestPcsPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                  VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                  VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                   const uint8_t* data, TULM_STOP_WORD* stop) {
     return RunNamedLoopback("PCS PHY", &SLOTS::TestPcsPhyLoopback, adapter, parameters, settings,
-                            dataLength, data, stop);
+                            data_length, data, stop);
 }
 
 VEK_STATUS TulmTestMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                               VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                               VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                const uint8_t* data, TULM_STOP_WORD* stop) {
     return RunNamedLoopback("MAC", &SLOTS::TestMacLoopback, adapter, parameters, settings,
-                            dataLength, data, stop);
+                            data_length, data, stop);
 }
 
 VEK_STATUS TulmTestSwitchLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                  VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                  VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                   const uint8_t* data, TULM_STOP_WORD* stop) {
     return RunNamedLoopback("Switch", &SLOTS::TestSwitchLoopback, adapter, parameters, settings,
-                            dataLength, data, stop);
+                            data_length, data, stop);
 }
 
 VEK_STATUS TulmTestTcvrLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                 const uint8_t* data, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) {
         VekDebugPrint(VEK_TRACE_ENTRY, "TulmTestTcvrLoopback Adapter node is invalid\n");
     }
     return RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
         VekDebugPrint(VEK_TRACE_ENTRY, "Calling TulmFuncTestTcvrLoopback\n");
-        return CallSlot(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, dataLength,
+        return CallSlot(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, data_length,
                         data, word);
     });
 }

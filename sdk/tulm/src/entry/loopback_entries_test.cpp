@@ -32,8 +32,8 @@ TEST(Loopback, PreparesAsTheParametersSayAndJudgesByTheVerification) {
 TEST(Loopback, TheDefaultModeChoosesThePreconfiguredTest) {
     constexpr uint32_t plain = TULM_TEST_LOOPBACK;
     constexpr uint32_t extended = TULM_TEST_EXTENDED_LOOPBACK;
-    constexpr auto ownPlain = Watch<&SLOTS::PerformPreconfiguredLoopbackTest>;
-    constexpr auto ownExtended = Watch<&SLOTS::PerformExtendedPreconfiguredLoopbackTest>;
+    constexpr auto own_plain = Watch<&SLOTS::PerformPreconfiguredLoopbackTest>;
+    constexpr auto own_extended = Watch<&SLOTS::PerformExtendedPreconfiguredLoopbackTest>;
     const struct {
         uint32_t test;
         uint32_t mode;
@@ -41,16 +41,16 @@ TEST(Loopback, TheDefaultModeChoosesThePreconfiguredTest) {
         void (*watch)();
         const char* calls;  // none: not implemented
     } cases[] = {
-        {plain, TULM_LOOPBACK_MAC, TULM_TEST_MAC_LOOPBACK, ownPlain, "test(false)"},
-        {plain, TULM_LOOPBACK_MAC, TULM_TEST_EEPROM, ownPlain, ""},
-        {plain, TULM_LOOPBACK_TRANSCEIVER, TULM_TEST_EEPROM, ownPlain, "test(true)"},
+        {plain, TULM_LOOPBACK_MAC, TULM_TEST_MAC_LOOPBACK, own_plain, "test(false)"},
+        {plain, TULM_LOOPBACK_MAC, TULM_TEST_EEPROM, own_plain, ""},
+        {plain, TULM_LOOPBACK_TRANSCEIVER, TULM_TEST_EEPROM, own_plain, "test(true)"},
         {plain, TULM_LOOPBACK_PHY, TULM_TEST_EEPROM, Watch<&SLOTS::TestPhyLoopback>,
          "reset tx(0) rx(0) clear TEST"},
         {plain, TULM_LOOPBACK_SWITCH, TULM_TEST_EEPROM, Watch<&SLOTS::TestSwitchLoopback>,
          "reset tx(0) rx(0) clear TEST"},
-        {extended, TULM_LOOPBACK_PHY, TULM_TEST_EEPROM, ownExtended, "test(true)"},
-        {extended, TULM_LOOPBACK_SWITCH, TULM_TEST_MAC_LOOPBACK, ownExtended, "test(false)"},
-        {extended, TULM_LOOPBACK_SWITCH, TULM_TEST_EEPROM, ownExtended, ""},
+        {extended, TULM_LOOPBACK_PHY, TULM_TEST_EEPROM, own_extended, "test(true)"},
+        {extended, TULM_LOOPBACK_SWITCH, TULM_TEST_MAC_LOOPBACK, own_extended, "test(false)"},
+        {extended, TULM_LOOPBACK_SWITCH, TULM_TEST_EEPROM, own_extended, ""},
     };
     WATCHED_ADAPTER watched;
     watched.Adapter->VekHandle->Table.GetMediaType = [](auto) { return VEK_MEDIA_COPPER; };

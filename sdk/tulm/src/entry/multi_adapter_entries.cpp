@@ -95,10 +95,10 @@ VEK_STATUS RunIovTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
 VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
                                               TULM_ADAPTER_NODE* responder,
                                               TULM_TXRX_PARAMETERS* parameters,
-                                              VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                              VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                               const uint8_t* data, TULM_STOP_WORD* stop) {
     return _TulmGenericTestDualAdapterSenderResponder(sender, responder, parameters, settings,
-                                                      dataLength, data, stop);
+                                                      data_length, data, stop);
 }
 
 VEK_STATUS TulmTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, const VEK_DEVICE_LOCATION* peer,
@@ -116,18 +116,18 @@ VEK_STATUS TulmTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, const VEK_DEV
 }
 
 VEK_STATUS TulmTestMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
-                                       VEK_LINK_SETTINGS* settings, uint16_t dataLength,
+                                       VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                        const uint8_t* data, TULM_STOP_WORD* stop) {
     if (TulmGetMultiAdapterTxRxCount() == 0) return _TulmMakeStatus(TULM_MULTI_ADAPTER_LIST_EMPTY);
     if (parameters == nullptr) return VEK_INVALID_PARAMETER;
-    return _TulmLaunchMultipleAdapterTxRx(parameters, settings, dataLength, data, STOP_WORD(stop));
+    return _TulmLaunchMultipleAdapterTxRx(parameters, settings, data_length, data, STOP_WORD(stop));
 }
 
 VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* parameters,
-                                                   uint32_t megabitsPerSecond,
+                                                   uint32_t megabits_per_second,
                                                    TULM_STOP_WORD* stop) {
     if (stop != nullptr) *stop = 0;
-    return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabitsPerSecond, stop);
+    return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabits_per_second, stop);
 }
 
 TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adapter,

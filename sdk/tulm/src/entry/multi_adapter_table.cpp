@@ -6,15 +6,15 @@
 namespace {
 
 TULM_MULTI_ADAPTER_ROW rows[TULM_MAX_MULTI_ADAPTERS];
-uint32_t rowCount;
+uint32_t row_count;
 
 }  // namespace
 
 VEK_STATUS TulmAddMultiAdapterTxRx(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
                                    uint32_t role) {
     if (adapter == nullptr || destination == nullptr) return VEK_INVALID_PARAMETER;
-    if (rowCount == TULM_MAX_MULTI_ADAPTERS) return _TulmMakeStatus(TULM_MULTI_ADAPTER_LIST_FULL);
-    TULM_MULTI_ADAPTER_ROW& row = rows[rowCount++];
+    if (row_count == TULM_MAX_MULTI_ADAPTERS) return _TulmMakeStatus(TULM_MULTI_ADAPTER_LIST_FULL);
+    TULM_MULTI_ADAPTER_ROW& row = rows[row_count++];
     row = {.Adapter = adapter, .Destination = {}, .Role = role, .NoLink = 0};
     std::memcpy(row.Destination, destination, sizeof row.Destination);
     return VEK_SUCCESS;
@@ -22,10 +22,10 @@ VEK_STATUS TulmAddMultiAdapterTxRx(TULM_ADAPTER_NODE* adapter, const uint8_t* de
 
 TULM_MULTI_ADAPTER_ROW* TulmGetMultiAdapterTxRxList() { return rows; }
 
-uint32_t TulmGetMultiAdapterTxRxCount() { return rowCount; }
+uint32_t TulmGetMultiAdapterTxRxCount() { return row_count; }
 
 VEK_STATUS TulmClearMultiAdapterTxRxList() {
     for (TULM_MULTI_ADAPTER_ROW& row : rows) row = {};
-    rowCount = 0;
+    row_count = 0;
     return VEK_SUCCESS;
 }

@@ -12,7 +12,7 @@ constexpr uint32_t kShortTestPackets = 5'000;
 constexpr uint32_t kResponderSearches = 3;
 constexpr uint32_t kUnknownSpeeds = 0xFFFF;
 constexpr uint32_t kMaxRestarts = 5;
-constexpr uint32_t kLastChanceMilliseconds = 3'000;
+constexpr uint32_t kLastChanceMs = 3'000;
 
 struct SPEED_RUN {
     uint32_t Speed;
@@ -35,7 +35,7 @@ constexpr SPEED_RUN kSpeedRuns[] = {
 };
 
 VEK_STATUS ExchangeWithResponder(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                                 uint32_t packetCount, bool retry, TULM_STOP_WORD* stop) {
+                                 uint32_t packet_count, bool retry, TULM_STOP_WORD* stop) {
     adapter->TestState = TULM_STATE_SEARCHING;
     uint8_t responder[sizeof adapter->MacAddress] = {};
     VEK_STATUS status = _TulmFindResponder(adapter, responder, settings, stop);
@@ -44,15 +44,15 @@ VEK_STATUS ExchangeWithResponder(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* 
     for (uint32_t restarts = 0;;) {
         adapter->TestState = TULM_STATE_RESPONDER_FOUND;
         status = _TulmTransmitAndReceiveLockStepWithDefaults(
-            adapter, packetCount, settings, 0, nullptr,
+            adapter, packet_count, settings, 0, nullptr,
             static_cast<uint32_t>(TULM_FORMAT_TEST_PACKET), responder, stop);
         if (status != TULM_PACKET_NOT_RECEIVED || !retry || restarts == kMaxRestarts) return status;
         (void)_TulmStartAdapterForTest(adapter, nullptr, settings, true);
-        if (++restarts == kMaxRestarts) VekDelayMilliseconds(kLastChanceMilliseconds);
+        if (++restarts == kMaxRestarts) VekDelayMilliseconds(kLastChanceMs);
     }
 }
 
-VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packetCount, bool retry,
+VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bool retry,
                            TULM_STOP_WORD* stop) {
     uint32_t speeds = 0;
     const VEK_STATUS known = VekGetLinkCapabilities(adapter->VekHandle, &speeds);
@@ -65,7 +65,7 @@ VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packetCount, boo
         if ((speeds & run.Speed) == 0) continue;
         settings.AutoNegAdvertisedSpeedDuplex = run.Speed;
         if (run.Forced) settings.ForcedSpeedDuplex = run.Speed;
-        const uint32_t packets = packetCount != 0 ? packetCount : run.Packets;
+        const uint32_t packets = packet_count != 0 ? packet_count : run.Packets;
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Network test linking at %s sending %d packets\n",
                       run.Name, packets);
         status = TulmRunNetworkTest(adapter, &settings, packets, retry, stop);
@@ -83,11 +83,11 @@ VEK_STATUS TulmFindResponder(TULM_ADAPTER_NODE* adapter, uint8_t* responder,
 }
 
 VEK_STATUS TulmRunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                              uint32_t packetCount, bool retry, TULM_STOP_WORD* stop) {
+                              uint32_t packet_count, bool retry, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
-    if (packetCount == 0) packetCount = kDefaultPackets;
+    if (packet_count == 0) packet_count = kDefaultPackets;
     (void)_TulmStartAdapterForTest(adapter, nullptr, settings, true);
-    const VEK_STATUS status = ExchangeWithResponder(adapter, settings, packetCount, retry, stop);
+    const VEK_STATUS status = ExchangeWithResponder(adapter, settings, packet_count, retry, stop);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;
 }
@@ -104,12 +104,12 @@ VEK_STATUS TulmTestNetwork(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settin
     return _TulmMakeStatus(TULM_RESPONDER_NOT_FOUND);
 }
 
-VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packetCount, bool retry,
+VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bool retry,
                                      TULM_STOP_WORD* stop) {
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
     VEK_LINK_SETTINGS saved;
     const bool restore = ReadLinkSettings(adapter, &saved) == VEK_SUCCESS;
-    const VEK_STATUS status = RunAtEverySpeed(adapter, packetCount, retry, stop);
+    const VEK_STATUS status = RunAtEverySpeed(adapter, packet_count, retry, stop);
     if (restore) ApplyLinkSettings(adapter, &saved);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_ERROR, "Multispeed Test failed 0x%x (%s)\n", status,

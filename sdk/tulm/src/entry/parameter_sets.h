@@ -24,11 +24,11 @@ constexpr uint32_t TULM_STANDARD_FRAME_SIZE = 1500;
 constexpr uint32_t TULM_EXTENDED_DESCRIPTORS = 1;  // as transmit or receive descriptor type
 
 // Random packets between the two sizes, each confirmed and compared whole.
-constexpr TULM_TXRX_PARAMETERS FeatureParameters(uint32_t minSize, uint32_t maxSize) {
+constexpr TULM_TXRX_PARAMETERS FeatureParameters(uint32_t min_size, uint32_t max_size) {
     TULM_TXRX_PARAMETERS parameters{};
     parameters.PacketSize = TULM_TEST_PACKET_SIZE;
-    parameters.MinRandomPacketSize = minSize;
-    parameters.MaxRandomPacketSize = maxSize;
+    parameters.MinRandomPacketSize = min_size;
+    parameters.MaxRandomPacketSize = max_size;
     parameters.PacketVerifyPercentage = 100;
     parameters.ClearStatsCounts = true;
     parameters.VerifyReceiveData = true;
@@ -40,8 +40,9 @@ constexpr TULM_TXRX_PARAMETERS FeatureParameters(uint32_t minSize, uint32_t maxS
 }
 
 // The same as a long run of test packets that ends when the hardware reports errors.
-constexpr TULM_TXRX_PARAMETERS LoopbackParameters(uint32_t minSize = 100, uint32_t maxSize = 1024) {
-    TULM_TXRX_PARAMETERS parameters = FeatureParameters(minSize, maxSize);
+constexpr TULM_TXRX_PARAMETERS LoopbackParameters(uint32_t min_size = 100,
+                                                  uint32_t max_size = 1024) {
+    TULM_TXRX_PARAMETERS parameters = FeatureParameters(min_size, max_size);
     parameters.PacketsToSend = 50'000;
     parameters.PacketFormat = TULM_FORMAT_TEST_PACKET;
     parameters.HwStatErrorThreshold = 1;

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint32_t kDefaultProgressInterval = 500;  // milliseconds
+constexpr uint32_t kDefaultProgressIntervalMs = 500;
 
 template <typename T>
 struct TEST_ROW {
@@ -213,7 +213,7 @@ struct PROGRESS_CALLS {
                    uint64_t test)
         : Adapter(adapter) {
         if (progress == nullptr) return;
-        Interval = interval != 0 ? interval : kDefaultProgressInterval;
+        Interval = interval != 0 ? interval : kDefaultProgressIntervalMs;
         if (CallsProgressItself(test)) {
             HasCallback =
                 TulmRegisterProgressCallback(adapter, progress, Interval, adapter) == VEK_SUCCESS;

@@ -138,9 +138,9 @@ TEST(PerformTest, ALoopbackCallsItsProgressOnItsOwnThreadAndLeavesAForeignCallba
         }
         return VEK_SUCCESS;
     };
-    static const std::thread::id testThread = std::this_thread::get_id();
+    static const std::thread::id test_thread = std::this_thread::get_id();
     const auto progress = [](void* context) {
-        EXPECT_EQ(std::this_thread::get_id(), testThread);
+        EXPECT_EQ(std::this_thread::get_id(), test_thread);
         EXPECT_EQ(context, WATCHED_ADAPTER::Current().Adapter);
         WATCHED_ADAPTER::Current().Note("progress");
     };

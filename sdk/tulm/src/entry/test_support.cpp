@@ -14,8 +14,8 @@ namespace {
 constexpr uint8_t kBroadcast[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint32_t kPageSize = 4096;
 
-void* AllocateMessagePage(VEK_ADAPTER_HANDLE handle, uint64_t* physicalAddress) {
-    return VekAllocateDeviceDmaMemory(handle, kPageSize, kPageSize, physicalAddress);
+void* AllocateMessagePage(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address) {
+    return VekAllocateDeviceDmaMemory(handle, kPageSize, kPageSize, physical_address);
 }
 
 void SetUpMsix(VEK_ADAPTER_HANDLE handle, TULM_INTERRUPT_TEST_AREA* area) {
@@ -27,8 +27,8 @@ void SetUpMsix(VEK_ADAPTER_HANDLE handle, TULM_INTERRUPT_TEST_AREA* area) {
 
     auto* rows = VekAllocate<TULM_INTERRUPT_TEST_ROW>(std::popcount(vectors));
     if (rows == nullptr) return;
-    uint64_t physicalAddress = 0;
-    auto* messages = static_cast<uint32_t*>(AllocateMessagePage(handle, &physicalAddress));
+    uint64_t physical_address = 0;
+    auto* messages = static_cast<uint32_t*>(AllocateMessagePage(handle, &physical_address));
     if (messages == nullptr) {
         VekFreeMemory(rows);
         return;
@@ -38,7 +38,7 @@ void SetUpMsix(VEK_ADAPTER_HANDLE handle, TULM_INTERRUPT_TEST_AREA* area) {
     for (uint32_t cause = 1; cause != 0; cause <<= 1) {
         if ((vectors & cause) == 0) continue;
         const uint32_t row = area->RowCount++;
-        rows[row] = {physicalAddress + row * sizeof *messages, messages + row, ~cause, cause};
+        rows[row] = {physical_address + row * sizeof *messages, messages + row, ~cause, cause};
     }
 }
 
@@ -115,21 +115,21 @@ void TulmSetupInterruptTest(TULM_ADAPTER_NODE* adapter) {
 }
 
 uint16_t TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                             const uint8_t* destination, uint32_t dataLength, const uint8_t* data,
+                             const uint8_t* destination, uint32_t data_length, const uint8_t* data,
                              uint8_t* packet) {
     if (adapter == nullptr || parameters == nullptr || packet == nullptr) return 0;
     const uint16_t length =
-        std::min<uint16_t>(static_cast<uint16_t>(dataLength), TULM_MAX_PACKET_SIZE);
+        std::min<uint16_t>(static_cast<uint16_t>(data_length), TULM_MAX_PACKET_SIZE);
     return _TulmBuildTestPacket(adapter, parameters, GivenOr(destination, kBroadcast), length, data,
                                 packet);
 }
 
 uint16_t TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
-                                   uint32_t packetType, uint32_t pattern, uint32_t size,
-                                   const uint8_t* data, uint16_t dataLength, uint8_t* packet) {
+                                   uint32_t packet_type, uint32_t pattern, uint32_t size,
+                                   const uint8_t* data, uint16_t data_length, uint8_t* packet) {
     if (adapter == nullptr || packet == nullptr) return 0;
-    return _TulmBuildPacketWithFormat(adapter, GivenOr(destination, kBroadcast), packetType,
-                                      pattern, size, data, dataLength, packet);
+    return _TulmBuildPacketWithFormat(adapter, GivenOr(destination, kBroadcast), packet_type,
+                                      pattern, size, data, data_length, packet);
 }
 
 VEK_STATUS TulmSendCommandPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr uint32_t kLockStepStartMilliseconds = 1500;
+constexpr uint32_t kLockStepStartMs = 1500;
 constexpr uint32_t kMacAddressSize = 6;
 
 // The pause after each packet that a station at this speed can keep up with, in microseconds.
@@ -63,13 +63,13 @@ void AdvertiseAndForce(VEK_LINK_SETTINGS* settings, uint32_t speed) {
 }
 
 VEK_STATUS RepeatLockStep(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                          const uint8_t* destination, uint16_t dataLength, const uint8_t* data,
+                          const uint8_t* destination, uint16_t data_length, const uint8_t* data,
                           TULM_STOP_WORD* stop) {
     const TEST_IN_PROGRESS test(adapter);
     VEK_STATUS status;
     do {
         status = CallSlot(adapter, &SLOTS::TestTransmitAndReceiveLockStep, parameters, destination,
-                          dataLength, data, stop);
+                          data_length, data, stop);
     } while (status == TULM_PACKET_NOT_RECEIVED && parameters->ContinueOnMissingPacket &&
              !IsStopped(stop));
     return status;
@@ -79,10 +79,10 @@ VEK_STATUS RepeatLockStep(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* para
 
 VEK_STATUS TulmTestTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                             VEK_LINK_SETTINGS* settings, const uint8_t* destination,
-                            uint16_t dataLength, const uint8_t* data, TULM_STOP_WORD* stop) {
+                            uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop) {
     VekTraceEntry(TULM_TRACE_PACKETS);
     if (parameters == nullptr) return VEK_INVALID_PARAMETER;
-    if (WantsCustomData(*parameters) && (data == nullptr || dataLength == 0))
+    if (WantsCustomData(*parameters) && (data == nullptr || data_length == 0))
         return VEK_INVALID_PARAMETER;
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
@@ -90,13 +90,13 @@ VEK_STATUS TulmTestTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* pa
                   parameters->TxQueueNumber, parameters->RxQueueNumber);
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, false);
-    return RunTest(adapter, &SLOTS::TestTransmit, parameters, settings, destination, dataLength,
+    return RunTest(adapter, &SLOTS::TestTransmit, parameters, settings, destination, data_length,
                    data, word);
 }
 
 VEK_STATUS TulmTestTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                       VEK_LINK_SETTINGS* settings, const uint8_t* destination,
-                                      uint16_t dataLength, const uint8_t* data,
+                                      uint16_t data_length, const uint8_t* data,
                                       TULM_STOP_WORD* stop) {
     VekTraceEntry();
     const STOP_WORD word = ClearedStopWord(stop);
@@ -104,22 +104,22 @@ VEK_STATUS TulmTestTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARA
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     return RunTest(adapter, &SLOTS::TestTransmitAndReceive, parameters, settings, destination,
-                   dataLength, data, word);
+                   data_length, data, word);
 }
 
 VEK_STATUS TulmTestCustomBlastTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, const uint8_t* destination,
-                                       const char* payloadFile, TULM_STOP_WORD* stop) {
+                                       const char* payload_file, TULM_STOP_WORD* stop) {
     VekTraceEntry(TULM_TRACE_PACKETS, "TulmTestTransmit");
     const STOP_WORD word = ClearedStopWord(stop);
-    if (parameters == nullptr || (WantsCustomData(*parameters) && payloadFile == nullptr))
+    if (parameters == nullptr || (WantsCustomData(*parameters) && payload_file == nullptr))
         return VEK_INVALID_PARAMETER;
     return RunTest(adapter, &SLOTS::TestCustomBlastTransmit, parameters, settings, destination,
-                   payloadFile, word);
+                   payload_file, word);
 }
 
 VEK_STATUS TulmTestReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                           VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+                           VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                            TULM_STOP_WORD* stop) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
@@ -128,7 +128,7 @@ VEK_STATUS TulmTestReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* par
         ApplyLinkSettings(adapter, settings);
     }
     (void)VekSetCurrentRxQueue(adapter->VekHandle, parameters->RxQueueNumber);
-    return RunTest(adapter, &SLOTS::TestReceive, parameters, settings, dataLength, data, word);
+    return RunTest(adapter, &SLOTS::TestReceive, parameters, settings, data_length, data, word);
 }
 
 VEK_STATUS TulmTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
@@ -143,7 +143,7 @@ VEK_STATUS TulmTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS*
 VEK_STATUS TulmTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
                                               TULM_TXRX_PARAMETERS* parameters,
                                               VEK_LINK_SETTINGS* settings,
-                                              const uint8_t* destination, uint16_t dataLength,
+                                              const uint8_t* destination, uint16_t data_length,
                                               const uint8_t* data, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || parameters == nullptr || stop == nullptr)
         return VEK_INVALID_PARAMETER;
@@ -152,30 +152,30 @@ VEK_STATUS TulmTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
     if (adapter->Functions.TestTransmitAndReceiveLockStep == nullptr) return VEK_NOT_IMPLEMENTED;
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
-    VekDelayMilliseconds(kLockStepStartMilliseconds);
+    VekDelayMilliseconds(kLockStepStartMs);
     const VEK_STATUS status =
         _TulmWaitForValidLink(adapter, stop, 0, parameters->IgnoreLinkStatus)
-            ? RepeatLockStep(adapter, parameters, destination, dataLength, data, stop)
+            ? RepeatLockStep(adapter, parameters, destination, data_length, data, stop)
             : VEK_NO_LINK;
     return IsStopped(stop) ? VEK_SUCCESS : status;
 }
 
 VEK_STATUS TulmTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
                                           TULM_TXRX_PARAMETERS* parameters,
-                                          const uint8_t* destination, uint16_t dataLength,
+                                          const uint8_t* destination, uint16_t data_length,
                                           const uint8_t* data, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, nullptr, true);
     return RunTest(adapter, &SLOTS::TestTransmitAndReceiveLockStep, parameters, destination,
-                   dataLength, data, STOP_WORD(stop));
+                   data_length, data, STOP_WORD(stop));
 }
 
 VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t speed,
-                                       uint32_t packetCount, TULM_STOP_WORD* stop) {
+                                       uint32_t packet_count, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     TULM_TXRX_PARAMETERS parameters = IeeeFrameParameters();
-    parameters.PacketsToSend = packetCount;
+    parameters.PacketsToSend = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
     if (Is10(speed) || Is100(speed) || speed == VEK_SPEED_1G) {
         parameters.PacketPacingMicrosecondValue = Pacing(speed);
@@ -188,11 +188,11 @@ VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t spee
                    STOP_WORD(stop));
 }
 
-VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packetCount,
+VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packet_count,
                                   TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     TULM_TXRX_PARAMETERS parameters{};
-    parameters.PacketsToReceive = packetCount;
+    parameters.PacketsToReceive = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
     if (Is10(speed)) {
         AdvertiseAndForce(&settings, speed);
@@ -207,12 +207,12 @@ VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, ui
 }
 
 VEK_STATUS TulmTestCommandedReceive(TULM_ADAPTER_NODE* adapter, uint32_t speed,
-                                    uint32_t packetCount, TULM_STOP_WORD* stop,
+                                    uint32_t packet_count, TULM_STOP_WORD* stop,
                                     TULM_IEEE_STATISTICS* summary) {
     if (adapter == nullptr || summary == nullptr) return VEK_INVALID_PARAMETER;
     TULM_TXRX_PARAMETERS parameters = CommandedParameters();
-    parameters.PacketsToSend = packetCount;
-    parameters.PacketsToReceive = packetCount;
+    parameters.PacketsToSend = packet_count;
+    parameters.PacketsToReceive = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
     settings.AutoNegAdvertisedSpeedDuplex = speed;
     const TEST_IN_PROGRESS test(adapter);
@@ -233,13 +233,13 @@ VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
     return _TulmCommandedTransmit(adapter, &settings, &parameters, STOP_WORD(stop));
 }
 
-VEK_STATUS TulmTestSender(TULM_ADAPTER_NODE* adapter, uint32_t packetCount,
-                          VEK_LINK_SETTINGS* settings, uint16_t dataLength, const uint8_t* data,
+VEK_STATUS TulmTestSender(TULM_ADAPTER_NODE* adapter, uint32_t packet_count,
+                          VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                           TULM_STOP_WORD* stop) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     ApplyLinkSettings(adapter, settings);
-    return RunTest(adapter, &SLOTS::TestSender, packetCount, settings, dataLength, data, word);
+    return RunTest(adapter, &SLOTS::TestSender, packet_count, settings, data_length, data, word);
 }
 
 VEK_STATUS TulmTestResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,

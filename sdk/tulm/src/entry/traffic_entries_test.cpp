@@ -9,10 +9,10 @@
 namespace {
 
 // The link is up from this time of the machine on, and shows this loopback mode.
-void SetLink(WATCHED_ADAPTER& watched, uint64_t upAt, uint32_t loopback = TULM_LOOPBACK_NONE) {
+void SetLink(WATCHED_ADAPTER& watched, uint64_t up_at, uint32_t loopback = TULM_LOOPBACK_NONE) {
     static uint64_t time;
     static uint32_t mode;
-    time = upAt;
+    time = up_at;
     mode = loopback;
     watched.Adapter->VekHandle->Table.GetLinkState = [](auto, VEK_LINK_STATE* state) {
         state->LinkEstablished = MachineTime() >= time;
@@ -63,7 +63,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
     const struct {
         decltype(TulmTestReceivePackets)* run;
         uint32_t speed;
-        std::vector<uint32_t> negotiatedAdvertisedForcedPacing;
+        std::vector<uint32_t> negotiated_advertised_forced_pacing;
     } cases[] = {
         {TulmTestTransmitWithConfirm, 0, {1, kept, 0, 0}},
         {TulmTestTransmitWithConfirm, 2, {0, 2, 2, 500}},
@@ -87,7 +87,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
         EXPECT_EQ((std::vector<uint32_t>{link.AutoNegEnabled, link.AutoNegAdvertisedSpeedDuplex,
                                          link.ForcedSpeedDuplex,
                                          watched.Parameters.back().PacketPacingMicrosecondValue}),
-                  c.negotiatedAdvertisedForcedPacing);
+                  c.negotiated_advertised_forced_pacing);
         EXPECT_EQ(watched.TakeCalls(), "reset TEST");
     }
 }
@@ -95,7 +95,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
 TEST(TrafficTests, LockStepGoesOnAfterAMissingPacketUntilItIsStopped) {
     const struct {
         uint64_t link;
-        bool goOn;
+        bool go_on;
         VEK_STATUS status;
         size_t runs;
     } cases[] = {
@@ -114,7 +114,7 @@ TEST(TrafficTests, LockStepGoesOnAfterAMissingPacketUntilItIsStopped) {
             return watched.Parameters.size() < 9 ? TULM_PACKET_NOT_RECEIVED : VEK_TIMEOUT;
         };
         TULM_TXRX_PARAMETERS parameters{};
-        parameters.ContinueOnMissingPacket = c.goOn;
+        parameters.ContinueOnMissingPacket = c.go_on;
         EXPECT_EQ(TulmTestTransmitAndReceiveLockStep(watched.Adapter, &parameters, nullptr, nullptr,
                                                      0, nullptr, &stop),
                   c.status);
@@ -124,10 +124,10 @@ TEST(TrafficTests, LockStepGoesOnAfterAMissingPacketUntilItIsStopped) {
 
 TEST(TrafficTests, TheWaitForALinkEndsWithItWithTheTimeOrWithAStop) {
     const struct {
-        uint64_t upAfter;  // milliseconds
+        uint64_t up_after;  // milliseconds
         uint32_t loopback;
         uint32_t timeout;
-        bool stopAtOnce;
+        bool stop_at_once;
         bool valid;
         uint64_t takes;
     } cases[] = {
@@ -141,11 +141,11 @@ TEST(TrafficTests, TheWaitForALinkEndsWithItWithTheTimeOrWithAStop) {
         SCOPED_TRACE(&c - cases);
         WATCHED_ADAPTER watched;
         TULM_STOP_WORD stop = 0;
-        const auto stopTest = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
-        if (c.stopAtOnce)
-            (void)TulmRegisterProgressCallback(watched.Adapter, stopTest, 60'000, &stop);
+        const auto stop_test = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
+        if (c.stop_at_once)
+            (void)TulmRegisterProgressCallback(watched.Adapter, stop_test, 60'000, &stop);
         const uint64_t start = MachineTime();
-        SetLink(watched, start + c.upAfter * 1000, c.loopback);
+        SetLink(watched, start + c.up_after * 1000, c.loopback);
         EXPECT_EQ(TulmWaitForValidLink(watched.Adapter, &stop, c.timeout), c.valid);
         EXPECT_NEAR((MachineTime() - start) / 1000, c.takes, 10);
     }

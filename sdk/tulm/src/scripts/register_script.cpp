@@ -12,8 +12,8 @@ struct MEMORY_KIND {
     uint32_t Width;  // bits; 0: it is never accessed
 };
 
-MEMORY_KIND MemoryKind(uint32_t memoryType) {
-    switch (memoryType) {
+MEMORY_KIND MemoryKind(uint32_t memory_type) {
+    switch (memory_type) {
         case TULM_MEMORY_CSR:
             return {"CSR", 32};
         case TULM_MEMORY_PHY:
@@ -100,13 +100,13 @@ VEK_STATUS Write(const TULM_ADAPTER_NODE& adapter, const TULM_REGISTER_SCRIPT_LI
 bool RunCompare(const TULM_ADAPTER_NODE& adapter, const TULM_REGISTER_SCRIPT_LINE& line,
                 uint32_t* value) {
     const MEMORY_KIND memory = MemoryKind(line.MemoryType);
-    const bool wasRead = Read(adapter, line, value) == VEK_SUCCESS;
+    const bool was_read = Read(adapter, line, value) == VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
                   "Line %d: Comparing value 0x%x against 0x%x from %s register 0x%x...\n",
                   line.Line, *value, line.Mask & line.Value, memory.Name, line.Offset);
-    if (wasRead && (line.Mask == TULM_WHOLE_VALUE
-                        ? *value == line.Value
-                        : _TulmCompareMaskedBits(*value, line.Value, line.Mask, memory.Width))) {
+    if (was_read && (line.Mask == TULM_WHOLE_VALUE
+                         ? *value == line.Value
+                         : _TulmCompareMaskedBits(*value, line.Value, line.Mask, memory.Width))) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "PASS\n");
         return true;
     }
@@ -164,18 +164,19 @@ bool _TulmCompareMaskedBits(uint32_t read, uint32_t expected, uint32_t mask, uin
     return false;
 }
 
-uint32_t _TulmMergeMaskedBits(uint32_t oldValue, uint32_t newValue, uint32_t mask, uint32_t width) {
-    return ((oldValue & ~mask) | (newValue & mask)) & LowBits(width);
+uint32_t _TulmMergeMaskedBits(uint32_t old_value, uint32_t new_value, uint32_t mask,
+                              uint32_t width) {
+    return ((old_value & ~mask) | (new_value & mask)) & LowBits(width);
 }
 
 VEK_STATUS _TulmAddRegisterScriptLine(TULM_ADAPTER_NODE* adapter, uint32_t operation,
-                                      uint32_t memoryType, uint32_t offset, uint32_t value,
+                                      uint32_t memory_type, uint32_t offset, uint32_t value,
                                       uint32_t mask, uint32_t line) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Adding Line %3d) %d, %d, 0x%x, 0x%x, Mask 0x%x\n", line,
-                  operation, memoryType, offset, value, mask);
+                  operation, memory_type, offset, value, mask);
     auto* node = VekAllocate<TULM_REGISTER_SCRIPT_LINE>();
     if (node == nullptr) return VEK_ALLOCATION_FAILED;
-    *node = {operation, memoryType, offset, value, mask, line, nullptr};
+    *node = {operation, memory_type, offset, value, mask, line, nullptr};
     TULM_REGISTER_SCRIPT_LINE** end = &adapter->RegisterScript;
     while (*end != nullptr) end = &(*end)->Next;
     *end = node;
@@ -190,14 +191,14 @@ VEK_STATUS _TulmFreeRegisterScript(TULM_ADAPTER_NODE* adapter) {
     return VEK_SUCCESS;
 }
 
-VEK_STATUS _TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failedOffset,
-                                  uint32_t* valueRead, uint32_t* failedLine) {
+VEK_STATUS _TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failed_offset,
+                                  uint32_t* value_read, uint32_t* failed_line) {
     uint32_t value = 0;
     for (const auto* line = adapter->RegisterScript; line != nullptr; line = line->Next) {
         if (RunLine(*adapter, *line, &value)) continue;
-        if (failedOffset != nullptr) *failedOffset = line->Offset;
-        if (valueRead != nullptr) *valueRead = value;
-        if (failedLine != nullptr) *failedLine = line->Line;
+        if (failed_offset != nullptr) *failed_offset = line->Offset;
+        if (value_read != nullptr) *value_read = value;
+        if (failed_line != nullptr) *failed_line = line->Line;
         return _TulmMakeStatus(TULM_REGISTER_TEST_FAILED);
     }
     return VEK_SUCCESS;
@@ -216,16 +217,18 @@ VEK_STATUS TulmLoadRegisterScript(TULM_ADAPTER_NODE* adapter, const char* path, 
     return status;
 }
 
-VEK_STATUS TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failedOffset,
-                                 uint32_t* valueRead, uint32_t* line) {
+VEK_STATUS TulmRunRegisterScript(TULM_ADAPTER_NODE* adapter, uint32_t* failed_offset,
+                                 uint32_t* value_read, uint32_t* line) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    return _TulmRunRegisterScript(adapter, failedOffset, valueRead, line);
+    return _TulmRunRegisterScript(adapter, failed_offset, value_read, line);
 }
 
 VEK_STATUS TulmRunRegisterScriptFile(TULM_ADAPTER_NODE* adapter, const char* path,
-                                     uint32_t* failedOffset, uint32_t* valueRead, uint32_t* line) {
+                                     uint32_t* failed_offset, uint32_t* value_read,
+                                     uint32_t* line) {
     const VEK_STATUS status = TulmLoadRegisterScript(adapter, path, line);
-    if (status == VEK_SUCCESS) return TulmRunRegisterScript(adapter, failedOffset, valueRead, line);
+    if (status == VEK_SUCCESS)
+        return TulmRunRegisterScript(adapter, failed_offset, value_read, line);
     if (line != nullptr) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Parsing register script file failed line %d\n",
                       *line);

@@ -90,12 +90,12 @@ bool TakeNumber(const char** text, int base, uint32_t* number) {
 }
 
 FIELD_COUNT SplitLine(const char* text, FIELDS* fields) {
-    std::string_view anyWord;
+    std::string_view any_word;
     if (!TakeWord(&text, &fields->Command)) return NO_FIELD;
     if (!TakeWord(&text, &fields->Memory)) return UP_TO_COMMAND;
     if (!TakeNumber(&text, 16, &fields->Offset)) return UP_TO_MEMORY;
     if (!TakeNumber(&text, 16, &fields->Value)) return UP_TO_OFFSET;
-    if (!TakeWord(&text, &anyWord)) return UP_TO_VALUE;
+    if (!TakeWord(&text, &any_word)) return UP_TO_VALUE;
     if (!TakeNumber(&text, 16, &fields->Mask)) return UP_TO_WORD;
     return UP_TO_MASK;
 }
@@ -152,11 +152,11 @@ VEK_STATUS ParseLine(TULM_ADAPTER_NODE* adapter, const TEXT_LINE& line) {
 }  // namespace
 
 VEK_STATUS _TulmParseRegisterScript(TULM_ADAPTER_NODE* adapter, std::FILE* file,
-                                    uint32_t* errorLine) {
+                                    uint32_t* error_line) {
     TEXT_LINE line{};
     VEK_STATUS status = VEK_SUCCESS;
     while (status == VEK_SUCCESS && ReadLine(file, &line)) status = ParseLine(adapter, line);
     if (std::ferror(file) != 0) status = _TulmMakeStatus(TULM_SCRIPT_SYNTAX_ERROR);
-    if (status != VEK_SUCCESS && errorLine != nullptr) *errorLine = line.Number;
+    if (status != VEK_SUCCESS && error_line != nullptr) *error_line = line.Number;
     return status;
 }

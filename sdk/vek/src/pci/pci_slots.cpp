@@ -33,12 +33,11 @@ constexpr uint8_t BRIDGE_LAYOUT = 1;
 constexpr size_t BRIDGE_SECONDARY_BUS = 0x19;
 constexpr uint16_t kNoId = 0xFFFF;
 
-// Milliseconds.
-constexpr uint32_t kBlinkTime = 10'000;
-constexpr uint32_t kInterruptOffTime = 500;
-constexpr uint32_t kPowerOffTime = 200;
-constexpr uint32_t kPowerOnTime = 1000;
-constexpr uint32_t kRestoreTime = 1000;
+constexpr uint32_t kBlinkMs = 10'000;
+constexpr uint32_t kInterruptOffMs = 500;
+constexpr uint32_t kPowerOffMs = 200;
+constexpr uint32_t kPowerOnMs = 1000;
+constexpr uint32_t kRestoreMs = 1000;
 
 struct SAVED {
     VEK_DEVICE_LOCATION Location;
@@ -166,7 +165,7 @@ VEK_STATUS RestoreSavedLocations() {
         VekDebugPrint(VEK_TRACE_PCI, "Status from restore config space %d\n",
                       static_cast<int>(status));
         if (status != VEK_SUCCESS) return status;
-        VekDelayMilliseconds(kRestoreTime);
+        VekDelayMilliseconds(kRestoreMs);
     }
     return VEK_SUCCESS;
 }
@@ -285,7 +284,7 @@ VEK_STATUS VekFlashSlotLeds(const VEK_DEVICE_LOCATION& location) {
     if (!GetBits(slot.Registers.SlotCapabilities, SLOT_HAS_INDICATOR)) return VEK_NOT_IMPLEMENTED;
 
     slot.Bridge = LocationOfSlot(bridge);
-    status = SetControl(&slot, SLOT_INDICATOR, INDICATOR_BLINKS, kBlinkTime);
+    status = SetControl(&slot, SLOT_INDICATOR, INDICATOR_BLINKS, kBlinkMs);
     if (status != VEK_SUCCESS) return status;
     return SetControl(&slot, SLOT_INDICATOR, INDICATOR_OFF, 0);
 }
@@ -350,7 +349,7 @@ VEK_STATUS VekInitHotPlug(const VEK_DEVICE_LOCATION& bridge) {
     SLOT slot;
     const VEK_STATUS status = OpenSlot(bridge.Slot, &slot);
     if (status != VEK_SUCCESS) return status;
-    return SetControl(&slot, SLOT_HOT_PLUG_INTERRUPT, 0, kInterruptOffTime);
+    return SetControl(&slot, SLOT_HOT_PLUG_INTERRUPT, 0, kInterruptOffMs);
 }
 
 VEK_STATUS VekPowerOffSlot(const VEK_DEVICE_LOCATION& location, bool save) {
@@ -383,7 +382,7 @@ VEK_STATUS VekPowerOffSlot(const VEK_DEVICE_LOCATION& location, bool save) {
     status = SetControl(&slot, SLOT_POWER_OFF, 1, 0);
     if (status != VEK_SUCCESS) return status;
     VekDebugPrint(VEK_TRACE_PCI, "Wrote 1 to turn off power\n");
-    VekDelayMilliseconds(kPowerOffTime);
+    VekDelayMilliseconds(kPowerOffMs);
     return VerifyPower(&slot, true, "power is still on!!!!!");
 }
 
@@ -391,7 +390,7 @@ VEK_STATUS VekPowerOnSlot(const VEK_DEVICE_LOCATION& location, bool restore) {
     TraceSlotService();
     SLOT slot = {};
     VEK_STATUS status = FindHotplugSlot(NearestWithBridge(location), false, &slot);
-    if (status == VEK_SUCCESS) status = SetControl(&slot, SLOT_POWER_OFF, 0, kPowerOnTime);
+    if (status == VEK_SUCCESS) status = SetControl(&slot, SLOT_POWER_OFF, 0, kPowerOnMs);
     if (status != VEK_SUCCESS) return status;
     VekDebugPrint(VEK_TRACE_PCI, "Wrote 0 to turn on power\n");
     status = VerifyPower(&slot, false, "power is still off!!!!!");

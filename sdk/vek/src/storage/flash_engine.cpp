@@ -17,13 +17,13 @@ constexpr BIT_FIELD CONTROL_OPCODE = Bits(27, 24);
 constexpr BIT_FIELD CONTROL_ADDRESS = Bits(23, 0);
 constexpr uint32_t STATE_DONE = 0b10;
 
-constexpr uint32_t DONE_POLLS = 10'000'000;  // a microsecond apart
+constexpr uint32_t kDonePolls = 10'000'000;  // a microsecond apart
 constexpr uint32_t MOST_BYTES = 4095;
 constexpr uint32_t DWORD_SIZE = 4;
 constexpr uint32_t MOST_READ_BYTES = MOST_BYTES / DWORD_SIZE * DWORD_SIZE;
 constexpr uint32_t SECTOR_SIZE = 0x1000;
 constexpr uint32_t ERASE_BATCH_SIZE = 0x4000;
-constexpr uint32_t ERASE_PAUSE_MILLISECONDS = 10;
+constexpr uint32_t kErasePauseMs = 10;
 
 constexpr VEK_DEBUG_MASK TRACE_FAILURE = VEK_TRACE_FLASH | VEK_TRACE_ERROR;
 
@@ -116,7 +116,7 @@ VEK_STATUS ReadValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value) {
 }  // namespace
 
 VEK_STATUS _VekFlswWaitForDone(VEK_ADAPTER_HANDLE handle, bool* busy) {
-    for (uint32_t poll = 0; poll < DONE_POLLS; poll++) {
+    for (uint32_t poll = 0; poll < kDonePolls; poll++) {
         uint32_t control = 0;
         const VEK_STATUS status =
             VekReadMacRegister32(handle, handle->Flash.Flsw.Control, &control);
@@ -208,7 +208,7 @@ VEK_STATUS VekFlswEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, u
     const uint32_t end = offset + length;
     VEK_STATUS status = WaitUntilReady(handle);
     for (uint32_t batch = start; batch < end && status == VEK_SUCCESS; batch += ERASE_BATCH_SIZE) {
-        if (batch != start) VekDelayMilliseconds(ERASE_PAUSE_MILLISECONDS);
+        if (batch != start) VekDelayMilliseconds(kErasePauseMs);
         status = WithFlashToChange(handle, [&] {
             return EraseSectors(handle, batch, LengthBelow(batch, ERASE_BATCH_SIZE, end));
         });

@@ -7,21 +7,21 @@
 
 namespace {
 
-constexpr uint32_t ERASE_TRIES = 10;
-constexpr uint32_t AFTER_ERASE_MICROSECONDS = 100;
+constexpr uint32_t kEraseTries = 10;
+constexpr uint32_t kAfterEraseUs = 100;
 constexpr uint32_t SMALLEST_COMBINED_IMAGE = 0x10'0000;
 
 template <typename Erase>
 VEK_STATUS EraseWithRetries(const char* failure_trace, Erase erase) {
     VEK_STATUS status = erase();
-    for (uint32_t tries = 1; tries < ERASE_TRIES && status != VEK_SUCCESS; tries++) {
+    for (uint32_t tries = 1; tries < kEraseTries && status != VEK_SUCCESS; tries++) {
         status = erase();
     }
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_FLASH, "%s", failure_trace);
         return status;
     }
-    VekDelayMicroseconds(AFTER_ERASE_MICROSECONDS);
+    VekDelayMicroseconds(kAfterEraseUs);
     return VEK_SUCCESS;
 }
 

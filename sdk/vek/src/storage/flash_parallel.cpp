@@ -70,17 +70,17 @@ constexpr uint8_t SETUP_PROGRAM = 0x40;
 constexpr uint8_t VERIFY_ERASE = 0xA0;
 constexpr uint8_t VERIFY_PROGRAM = 0xC0;
 
-constexpr uint32_t COMMAND_MICROSECONDS = 10;
-constexpr uint32_t PROGRAM_PULSE_MICROSECONDS = 20;
-constexpr uint32_t ERASE_PULSE_MILLISECONDS = 20;
-constexpr uint32_t JEDEC_PAUSE_MICROSECONDS = 50;
+constexpr uint32_t kCommandUs = 10;
+constexpr uint32_t kProgramPulseUs = 20;
+constexpr uint32_t kErasePulseMs = 20;
+constexpr uint32_t kJedecPauseUs = 50;
 
-constexpr uint32_t TOGGLE_POLLS = 1000;
+constexpr uint32_t kTogglePolls = 1000;
 constexpr uint32_t ERASE_PASSES = 10;
-constexpr uint32_t CHIP_ERASE_WAITS = 100'000;
-constexpr uint32_t PAGE_WAITS = 100;
+constexpr uint32_t kChipEraseWaits = 100'000;
+constexpr uint32_t kPageWaits = 100;
 constexpr uint32_t PAGE_VERIFY_PASSES = 10;
-constexpr uint32_t BYTE_WAITS = 200;
+constexpr uint32_t kByteWaits = 200;
 
 const PARALLEL_PART* FindPart(uint16_t id) {
     const PARALLEL_PART* part = std::ranges::find(kParts, id, &PARALLEL_PART::Id);
@@ -105,7 +105,7 @@ void SendJedecCommand(VEK_ADAPTER_HANDLE handle, uint8_t command) {
 // Each toggle-bit wait comes after a pause. False: the part is still busy after the last one.
 bool Settles(VEK_ADAPTER_HANDLE handle, uint32_t waits) {
     for (uint32_t wait = 0; wait < waits; wait++) {
-        VekDelayMicroseconds(JEDEC_PAUSE_MICROSECONDS);
+        VekDelayMicroseconds(kJedecPauseUs);
         if (_VekParallelFlashWaitToggle(handle) == VEK_SUCCESS) return true;
     }
     return false;
@@ -121,10 +121,10 @@ uint32_t CountErasedBytes(VEK_ADAPTER_HANDLE handle, uint32_t size) {
 bool RunErasePass(VEK_ADAPTER_HANDLE handle, uint32_t size) {
     Put(handle, 0, SETUP_ERASE);
     Put(handle, 0, SETUP_ERASE);
-    VekDelayMilliseconds(ERASE_PULSE_MILLISECONDS);
+    VekDelayMilliseconds(kErasePulseMs);
     for (uint32_t offset = 0; offset < size; offset++) {
         Put(handle, offset, VERIFY_ERASE);
-        VekDelayMicroseconds(COMMAND_MICROSECONDS);
+        VekDelayMicroseconds(kCommandUs);
         if (!Holds(handle, offset, ERASED_FLASH_BYTE)) return false;
     }
     return true;
@@ -134,9 +134,9 @@ bool ProgramWithPulses(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value
     for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
         Put(handle, 0, SETUP_PROGRAM);
         Put(handle, offset, value);
-        VekDelayMicroseconds(PROGRAM_PULSE_MICROSECONDS);
+        VekDelayMicroseconds(kProgramPulseUs);
         Put(handle, 0, VERIFY_PROGRAM);
-        VekDelayMicroseconds(COMMAND_MICROSECONDS);
+        VekDelayMicroseconds(kCommandUs);
         if (Holds(handle, offset, value)) return true;
     }
     return false;
@@ -146,10 +146,10 @@ bool ProgramJedecByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value)
     if (value == ERASED_FLASH_BYTE) return true;
     SendJedecCommand(handle, JEDEC_PROGRAM);
     Put(handle, offset, value);
-    if (!Settles(handle, BYTE_WAITS)) return false;
+    if (!Settles(handle, kByteWaits)) return false;
     for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
         if (Holds(handle, offset, value)) return true;
-        VekDelayMicroseconds(JEDEC_PAUSE_MICROSECONDS);
+        VekDelayMicroseconds(kJedecPauseUs);
     }
     return false;
 }
@@ -157,9 +157,9 @@ bool ProgramJedecByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value)
 bool ProgramJedecPage(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t start,
                       uint32_t end) {
     SendJedecCommand(handle, JEDEC_PROGRAM);
-    VekDelayMicroseconds(COMMAND_MICROSECONDS);
+    VekDelayMicroseconds(kCommandUs);
     for (uint32_t offset = start; offset < end; offset++) Put(handle, offset, data[offset]);
-    if (!Settles(handle, PAGE_WAITS)) return false;
+    if (!Settles(handle, kPageWaits)) return false;
     for (uint32_t pass = 0; pass < PAGE_VERIFY_PASSES; pass++) {
         uint32_t offset = start;
         while (offset < end && Holds(handle, offset, data[offset])) offset++;
@@ -199,11 +199,11 @@ VEK_STATUS _VekGetFlashIdAndSize(VEK_ADAPTER_HANDLE handle, uint32_t* size, uint
     uint8_t device = 0;
     (void)VekFlashWriteEnable(handle);
     SendJedecCommand(handle, JEDEC_SHOW_ID);
-    VekDelayMicroseconds(COMMAND_MICROSECONDS);
+    VekDelayMicroseconds(kCommandUs);
     (void)VekReadFlash8(handle, 0, &maker);
     (void)VekReadFlash8(handle, 1, &device);
     SendJedecCommand(handle, JEDEC_SHOW_DATA);
-    VekDelayMicroseconds(COMMAND_MICROSECONDS);
+    VekDelayMicroseconds(kCommandUs);
     (void)VekFlashWriteDisable(handle);
     *id = static_cast<uint16_t>(maker << 8 | device);
     *size = _VekGetParallelFlashSize(*id);
@@ -217,13 +217,13 @@ bool _VekIsFlashNotBlank(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekParallelFlashWaitToggle(VEK_ADAPTER_HANDLE handle) {
-    for (uint32_t poll = 0; poll < TOGGLE_POLLS; poll++) {
+    for (uint32_t poll = 0; poll < kTogglePolls; poll++) {
         uint8_t first = 0;
         uint8_t second = 0;
         VEK_STATUS status = VekReadFlash8(handle, 0, &first);
         if (status == VEK_SUCCESS) status = VekReadFlash8(handle, 0, &second);
         if (status != VEK_SUCCESS || ((first ^ second) & TOGGLE_BIT) == 0) return status;
-        VekDelayMicroseconds(COMMAND_MICROSECONDS);
+        VekDelayMicroseconds(kCommandUs);
     }
     return VEK_FLASH_WRITE_FAILED;
 }
@@ -253,7 +253,7 @@ VEK_STATUS _VekParallelFlashChipErase(VEK_ADAPTER_HANDLE handle) {
     (void)VekFlashWriteEnable(handle);
     SendJedecCommand(handle, JEDEC_PREPARE_ERASE);
     SendJedecCommand(handle, JEDEC_ERASE_CHIP);
-    const bool settled = Settles(handle, CHIP_ERASE_WAITS);
+    const bool settled = Settles(handle, kChipEraseWaits);
     (void)VekFlashWriteDisable(handle);
     if (!settled) {
         VekDebugPrint(VEK_TRACE_FLASH, "Flash polling didnt work. Checking flash manually\n");

@@ -10,7 +10,7 @@ constexpr VEK_FLASH_KIND PAGES = VEK_FLASH_KIND_PAGES;
 constexpr VEK_FLASH_KIND WORDS = VEK_FLASH_KIND_AUTO_INCREMENT;
 constexpr VEK_FLASH_KIND LOCKED = VEK_FLASH_KIND_PROTECTED;
 
-constexpr uint32_t STATUS_WRITE_MILLISECONDS = 10;
+constexpr uint32_t kStatusWriteMs = 10;
 
 // ID, size, small sector, block, name; then kind, the opcodes (chip, small sector and block erase,
 // read, program, write enables) and the unprotect mark. The first row stands for all unknown parts.
@@ -183,5 +183,5 @@ void _VekSerialFlashUnprotect(VEK_ADAPTER_HANDLE handle) {
     if (handle->Flash.Unprotect != 1) return;
     // Refused where the firmware keeps the pins; the protection is its affair then.
     (void)CallSlot(handle->Table.WriteFlashStatusRegister, handle, 1);
-    VekDelayMilliseconds(STATUS_WRITE_MILLISECONDS);
+    VekDelayMilliseconds(kStatusWriteMs);
 }

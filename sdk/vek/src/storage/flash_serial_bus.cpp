@@ -6,7 +6,7 @@
 namespace {
 
 constexpr uint32_t ADDRESS_SPACE = 1 << 24;
-constexpr uint32_t HALF_CLOCK_MICROSECONDS = 1;
+constexpr uint32_t kHalfClockUs = 1;
 
 const VEK_SERIAL_FLASH_INTERFACE& Pins(const SERIAL_BUS* bus) { return bus->Handle->Flash.Serial; }
 
@@ -27,7 +27,7 @@ void SetPin(SERIAL_BUS* bus, uint32_t reg, uint32_t mask, bool level) {
 
 void SetClock(SERIAL_BUS* bus, bool level) {
     SetPin(bus, Pins(bus).ControlRegister, Pins(bus).ClockMask, level);
-    VekDelayMicroseconds(HALF_CLOCK_MICROSECONDS);
+    VekDelayMicroseconds(kHalfClockUs);
 }
 
 void SetChipSelect(SERIAL_BUS* bus, bool level) {

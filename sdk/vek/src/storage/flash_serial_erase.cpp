@@ -7,14 +7,14 @@
 
 namespace {
 
-constexpr uint32_t POLL_MICROSECONDS = 100'000;
-constexpr uint32_t SECTOR_POLLS = 100;
-constexpr uint32_t CHIP_POLLS = 600;
+constexpr uint32_t kPollUs = 100'000;
+constexpr uint32_t kSectorPolls = 100;
+constexpr uint32_t kChipPolls = 600;
 
 VEK_STATUS EraseChip(SERIAL_BUS* bus) {
     SerialEnableWriting(bus);
     SerialCommand(bus, bus->Handle->Flash.ChipEraseOpcode);
-    const uint8_t status = SerialWaitWhileBusy(bus, CHIP_POLLS, POLL_MICROSECONDS);
+    const uint8_t status = SerialWaitWhileBusy(bus, kChipPolls, kPollUs);
     return (status & SERIAL_STATUS_BUSY) != 0 ? VEK_TIMEOUT : VEK_SUCCESS;
 }
 
@@ -24,7 +24,7 @@ VEK_STATUS EraseSector(SERIAL_BUS* bus, uint8_t opcode, uint32_t address, uint32
     SerialEnableWriting(bus);
     SerialBeginAt(bus, opcode, address);
     if (SerialEnd(bus) != VEK_SUCCESS) return bus->Status;
-    const uint8_t status = SerialWaitWhileBusy(bus, SECTOR_POLLS, POLL_MICROSECONDS);
+    const uint8_t status = SerialWaitWhileBusy(bus, kSectorPolls, kPollUs);
     VekDebugPrint(VEK_TRACE_FLASH, "Status Register = %08X\n", status);
     if ((status & SERIAL_STATUS_BUSY) == 0) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_FLASH, "Timeout error on erase\n");

@@ -6,12 +6,12 @@
 
 namespace {
 
-constexpr uint32_t MAPPED_PROGRAM_MICROSECONDS = 20;
-constexpr uint32_t BYTEWISE_PROGRAM_MICROSECONDS = 15;
-constexpr uint32_t RETRY_MICROSECONDS = 100;
-constexpr uint32_t WORD_PROGRAM_MICROSECONDS = 21;
-constexpr uint32_t PAGE_POLLS = 1000;
-constexpr uint32_t PAGE_POLL_MICROSECONDS = 5;
+constexpr uint32_t kMappedProgramUs = 20;
+constexpr uint32_t kBytewiseProgramUs = 15;
+constexpr uint32_t kRetryUs = 100;
+constexpr uint32_t kWordProgramUs = 21;
+constexpr uint32_t kPagePolls = 1000;
+constexpr uint32_t kPagePollUs = 5;
 
 struct TRANSFER {
     VEK_ADAPTER_HANDLE Handle;
@@ -35,7 +35,7 @@ bool ProgramMappedByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value
     uint8_t* address = static_cast<uint8_t*>(handle->Flash.FlashWindow) + offset;
     (void)VekFlashWriteEnable(handle);
     VekWriteMappedRegister8(address, value);
-    VekDelayMicroseconds(MAPPED_PROGRAM_MICROSECONDS);
+    VekDelayMicroseconds(kMappedProgramUs);
     (void)VekFlashWriteDisable(handle);
     return VekReadMappedRegister8(address) == value;
 }
@@ -43,7 +43,7 @@ bool ProgramMappedByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value
 bool ProgramByteByFamily(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
     (void)VekFlashWriteEnable(handle);
     (void)VekWriteFlash8(handle, offset, value);
-    VekDelayMicroseconds(BYTEWISE_PROGRAM_MICROSECONDS);
+    VekDelayMicroseconds(kBytewiseProgramUs);
     (void)VekFlashWriteDisable(handle);
     uint8_t found = 0;
     return VekReadFlash8(handle, offset, &found) == VEK_SUCCESS && found == value;
@@ -53,7 +53,7 @@ VEK_STATUS ProgramByte(const TRANSFER& transfer, uint32_t index, BYTE_PROGRAMMER
     const uint32_t offset = transfer.Offset + index;
     for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
         if (program(transfer.Handle, offset, transfer.Data[index])) return VEK_SUCCESS;
-        VekDelayMicroseconds(RETRY_MICROSECONDS);
+        VekDelayMicroseconds(kRetryUs);
     }
     return WriteFailed("_VekSerialFlashUsingBarsWriteImage", offset);
 }
@@ -83,7 +83,7 @@ using PAGE_PROGRAMMER = VEK_STATUS (*)(SERIAL_BUS* bus, const TRANSFER& transfer
                                        uint32_t count);
 
 bool FinishesProgramming(SERIAL_BUS* bus) {
-    return (SerialWaitWhileBusy(bus, PAGE_POLLS, PAGE_POLL_MICROSECONDS) & SERIAL_STATUS_BUSY) == 0;
+    return (SerialWaitWhileBusy(bus, kPagePolls, kPagePollUs) & SERIAL_STATUS_BUSY) == 0;
 }
 
 VEK_STATUS ProgramPage(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index, uint32_t count) {
@@ -113,7 +113,7 @@ VEK_STATUS ProgramWords(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t inde
         SerialSend(bus, byte_at(at));
         SerialSend(bus, byte_at(at + 1));
         (void)SerialEnd(bus);
-        VekDelayMicroseconds(WORD_PROGRAM_MICROSECONDS);
+        VekDelayMicroseconds(kWordProgramUs);
     }
     SerialCommand(bus, SERIAL_WRITE_DISABLE);
     if (bus->Status != VEK_SUCCESS) {

@@ -112,11 +112,11 @@ constexpr bool IsFirmwaresTurn(uint32_t bytes_done) {
 
 // Gives up the ownership that is held and takes it again; after a failure none is held.
 inline VEK_STATUS LetFirmwareAtFlash(VEK_ADAPTER_HANDLE handle) {
-    constexpr uint32_t PAUSE_MILLISECONDS = 5;
+    constexpr uint32_t kPauseMs = 5;
     const uint8_t mode =
         handle->Flash.WriteOwned ? VEK_FLASH_OWNERSHIP_WRITE : VEK_FLASH_OWNERSHIP_READ;
     (void)VekReleaseFlashOwnership(handle);
-    VekDelayMilliseconds(PAUSE_MILLISECONDS);
+    VekDelayMilliseconds(kPauseMs);
     const VEK_STATUS status = VekAcquireFlashOwnership(handle, mode);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_FLASH | VEK_TRACE_ERROR, "Lost flash access!\n");

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t WRITE_SETUP_MICROSECONDS = 2;
+constexpr uint32_t kWriteSetupUs = 2;
 
 // Null when the access does not lie wholly inside a mapped window.
 uint8_t* WindowAddress(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t width) {
@@ -31,7 +31,7 @@ VEK_STATUS WriteWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, T value,
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     uint8_t* address = WindowAddress(handle, offset, sizeof(T));
     if (address == nullptr) return VEK_INVALID_PARAMETER;
-    VekDelayMicroseconds(WRITE_SETUP_MICROSECONDS);
+    VekDelayMicroseconds(kWriteSetupUs);
     return write(address, value) ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
 }
 

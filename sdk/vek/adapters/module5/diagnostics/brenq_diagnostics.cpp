@@ -65,11 +65,11 @@ bool HasWakeUpFilters(const TULM_ADAPTER_NODE* adapter) {
 // These take the physical port, which the functions of a partitioned one share.
 void ListPortTests(const TULM_ADAPTER_NODE* adapter, TEST_LIST* list) {
     const uint16_t device = adapter->VekHandle->Ids.DeviceId;
-    const bool is25Gb = device == VEK_DEVICE_R864_P1 || device == VEK_DEVICE_R864_P2;
+    const bool is_25_gb = device == VEK_DEVICE_R864_P1 || device == VEK_DEVICE_R864_P2;
     if (IsDiscrete(adapter)) list->Add({TULM_TEST_MAC_LOOPBACK});
     if (HasExternalLoopback(adapter)) list->Add({TULM_TEST_EXTERNAL_LOOPBACK});
-    if (is25Gb || device == VEK_DEVICE_R862_T2) list->Add({TULM_TEST_PHY_LOOPBACK});
-    if (is25Gb) list->Add({TULM_TEST_PCS_PHY_LOOPBACK, TULM_TEST_HARDWARE_ALARMS});
+    if (is_25_gb || device == VEK_DEVICE_R862_T2) list->Add({TULM_TEST_PHY_LOOPBACK});
+    if (is_25_gb) list->Add({TULM_TEST_PCS_PHY_LOOPBACK, TULM_TEST_HARDWARE_ALARMS});
     list->Add({TULM_TEST_NETWORK});
 }
 
@@ -112,9 +112,9 @@ VEK_STATUS _TulmBrenqInitializeDiagnostics(TULM_ADAPTER_NODE* adapter) {
     return VEK_SUCCESS;
 }
 
-VEK_STATUS _TulmBrenqSetDefaultLoopbackMode(TULM_ADAPTER_NODE* adapter, uint32_t initFlags) {
-    const bool throughSwitch = IsIntegrated(adapter) || IsNpar(adapter) || IsFlex10(adapter);
-    adapter->DefaultLoopbackMode = throughSwitch ? TULM_LOOPBACK_SWITCH : TULM_LOOPBACK_MAC;
+VEK_STATUS _TulmBrenqSetDefaultLoopbackMode(TULM_ADAPTER_NODE* adapter, uint32_t init_flags) {
+    const bool through_switch = IsIntegrated(adapter) || IsNpar(adapter) || IsFlex10(adapter);
+    adapter->DefaultLoopbackMode = through_switch ? TULM_LOOPBACK_SWITCH : TULM_LOOPBACK_MAC;
     return VEK_SUCCESS;
 }
 

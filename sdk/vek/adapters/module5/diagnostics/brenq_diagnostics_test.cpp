@@ -101,9 +101,9 @@ VEK_STATUS LoopThreeFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS*, VE
     settings.LoopbackMode = adapter->DefaultLoopbackMode;
     EXPECT_EQ(VekResetLink(handle, &settings, nullptr), VEK_SUCCESS);
     if (!TulmWaitForValidLink(adapter, stop, 500)) return VEK_NO_LINK;
-    for (const uint8_t firstByte : {0x02, 0x01, 0xFF}) {
+    for (const uint8_t first_byte : {0x02, 0x01, 0xFF}) {
         BRENQ_FRAME frame = BrenqTestFrame(100);
-        frame[0] = firstByte;
+        frame[0] = first_byte;
         EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
         VekDelayMilliseconds(1);
         if (ReceiveBrenqFrame(handle).empty()) return TULM_PACKET_NOT_RECEIVED;
@@ -160,8 +160,8 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     TULM_TXRX_PARAMETERS parameters{};
     uint8_t responder[6];
     ASSERT_EQ(TulmEnableMultiQueueReceive(adapter, 0), VEK_SUCCESS);
-    const auto stopAtOnce = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
-    ASSERT_EQ(TulmRegisterProgressCallback(adapter, stopAtOnce, 1, &stop), VEK_SUCCESS);
+    const auto stop_at_once = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
+    ASSERT_EQ(TulmRegisterProgressCallback(adapter, stop_at_once, 1, &stop), VEK_SUCCESS);
     TULM_REGISTER_TEST_ROW row{};
     uint8_t lanes[4];
     const VEK_STATUS results[] = {

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr uint32_t kPolls = 1000;
-constexpr uint32_t kPollMicroseconds = 10;
+constexpr uint32_t kPollUs = 10;
 
 enum operation : uint32_t { kAddress = 0, kWrite = 1, kReadClause22 = 2, kReadClause45 = 3 };
 
@@ -34,7 +34,7 @@ brenq_status run(brenq_hw* hw, uint32_t command, const char* timeout_message = n
         if (GetBits(brenq_read_register(hw, offset), BRENQ_MDIO_COMMAND_BUSY) == 0) {
             return BRENQ_SUCCESS;
         }
-        VekDelayMicroseconds(kPollMicroseconds);
+        VekDelayMicroseconds(kPollUs);
     }
     if (timeout_message != nullptr) brenq_trace("%s", timeout_message);
     return BRENQ_POLL_TIMEOUT;

@@ -119,18 +119,18 @@ VEK_STATUS _VekBrenqSelectI2CCommands(VEK_ADAPTER_HANDLE handle, uint8_t mdio_po
 VEK_STATUS _VekBrenqWaitForI2CCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port) {
     _VekBrenqTracePhyEntry();
     constexpr uint32_t kPolls = 100;
-    constexpr uint32_t kPauseMicroseconds = 100;
+    constexpr uint32_t kPauseUs = 100;
     uint32_t command = 0;
-    return PollUntilDone(handle, mdio_port, kPolls, kPauseMicroseconds, &command);
+    return PollUntilDone(handle, mdio_port, kPolls, kPauseUs, &command);
 }
 
 VEK_STATUS _VekBrenqWaitForI2CCommandByPort(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTracePhyEntry();
     constexpr uint32_t kPolls = 1000;
-    constexpr uint32_t kPauseMicroseconds = 10;
+    constexpr uint32_t kPauseUs = 10;
     uint32_t command = 0;
     const VEK_STATUS status =
-        PollUntilDone(handle, VekGetPortNumber(handle), kPolls, kPauseMicroseconds, &command);
+        PollUntilDone(handle, VekGetPortNumber(handle), kPolls, kPauseUs, &command);
     if (status == VEK_SUCCESS && GetBits(command, BRENQ_I2C_COMMAND_ERROR) == 0) return VEK_SUCCESS;
     return _VekBrenqTracePhyFailure(VEK_IO_FAILURE, "ERROR: timeout on SB MVRX\n");
 }

@@ -10,15 +10,14 @@ namespace {
 
 constexpr uint32_t kPins = BRENQ_I2C_PINS(0);
 
-// Microseconds.
-constexpr uint32_t kEdgeTime = 1;
-constexpr uint32_t kDataSetupTime = 3;
-constexpr uint32_t kClockHighTime = 4;
-constexpr uint32_t kClockLowTime = 5;
-constexpr uint32_t kStartSetupTime = 5;
-constexpr uint32_t kStartHoldTime = 4;
-constexpr uint32_t kStopSetupTime = 4;
-constexpr uint32_t kBusFreeTime = 5;
+constexpr uint32_t kEdgeUs = 1;
+constexpr uint32_t kDataSetupUs = 3;
+constexpr uint32_t kClockHighUs = 4;
+constexpr uint32_t kClockLowUs = 5;
+constexpr uint32_t kStartSetupUs = 5;
+constexpr uint32_t kStartHoldUs = 4;
+constexpr uint32_t kStopSetupUs = 4;
+constexpr uint32_t kBusFreeUs = 5;
 
 constexpr uint32_t kClockStretchPolls = 500;
 constexpr uint32_t kAcknowledgePolls = 10;
@@ -49,12 +48,12 @@ bool SampleData(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
 
 void BeginPulse(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
     _VekBrenqI2CRaiseClock(handle, pins);
-    VekDelayMicroseconds(kClockHighTime);
+    VekDelayMicroseconds(kClockHighUs);
 }
 
 void EndPulse(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
     _VekBrenqI2CLowerClock(handle, pins);
-    VekDelayMicroseconds(kClockLowTime);
+    VekDelayMicroseconds(kClockLowUs);
 }
 
 VEK_STATUS DataNotSet(bool high) {
@@ -68,7 +67,7 @@ void _VekBrenqI2CRaiseClock(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
     WritePins(handle, pins, BRENQ_I2C_PINS_CLOCK_RELEASED, true);
     for (uint32_t poll = 0; poll < kClockStretchPolls; poll++) {
         WritePins(handle, pins, BRENQ_I2C_PINS_CLOCK_OUT, true);
-        VekDelayMicroseconds(kEdgeTime);
+        VekDelayMicroseconds(kEdgeUs);
         if (GetBits(ReadPins(handle), BRENQ_I2C_PINS_CLOCK_IN) != 0) return;
     }
 }
@@ -76,19 +75,19 @@ void _VekBrenqI2CRaiseClock(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
 void _VekBrenqI2CLowerClock(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
     *pins = PutBits(*pins, BRENQ_I2C_PINS_CLOCK_OUT, 0);
     WritePins(handle, pins, BRENQ_I2C_PINS_CLOCK_RELEASED, false);
-    VekDelayMicroseconds(kEdgeTime);
+    VekDelayMicroseconds(kEdgeUs);
 }
 
 bool _VekBrenqI2CGetData(VEK_ADAPTER_HANDLE handle, uint32_t* pins) {
     WritePins(handle, pins, BRENQ_I2C_PINS_DATA_RELEASED, true);
-    VekDelayMicroseconds(kEdgeTime);
+    VekDelayMicroseconds(kEdgeUs);
     return GetBits(*pins, BRENQ_I2C_PINS_DATA_IN) != 0;
 }
 
 VEK_STATUS _VekBrenqI2CSetData(VEK_ADAPTER_HANDLE handle, uint32_t* pins, bool high) {
     *pins = PutBits(*pins, BRENQ_I2C_PINS_DATA_OUT, high);
     WritePins(handle, pins, BRENQ_I2C_PINS_DATA_RELEASED, false);
-    VekDelayMicroseconds(kDataSetupTime);
+    VekDelayMicroseconds(kDataSetupUs);
     if (!high) return VEK_SUCCESS;
     WritePins(handle, pins, BRENQ_I2C_PINS_DATA_RELEASED, true);
     return SampleData(handle, pins) ? VEK_SUCCESS : DataNotSet(high);
@@ -98,9 +97,9 @@ void _VekBrenqI2CStart(VEK_ADAPTER_HANDLE handle) {
     uint32_t pins = PutBits(ReadPins(handle), BRENQ_I2C_PINS_BY_SOFTWARE, 1);
     (void)_VekBrenqI2CSetData(handle, &pins, true);
     _VekBrenqI2CRaiseClock(handle, &pins);
-    VekDelayMicroseconds(kStartSetupTime);
+    VekDelayMicroseconds(kStartSetupUs);
     (void)_VekBrenqI2CSetData(handle, &pins, false);
-    VekDelayMicroseconds(kStartHoldTime);
+    VekDelayMicroseconds(kStartHoldUs);
     EndPulse(handle, &pins);
 }
 
@@ -108,9 +107,9 @@ void _VekBrenqI2CStop(VEK_ADAPTER_HANDLE handle) {
     uint32_t pins = 0;
     (void)_VekBrenqI2CSetData(handle, &pins, false);
     _VekBrenqI2CRaiseClock(handle, &pins);
-    VekDelayMicroseconds(kStopSetupTime);
+    VekDelayMicroseconds(kStopSetupUs);
     (void)_VekBrenqI2CSetData(handle, &pins, true);
-    VekDelayMicroseconds(kBusFreeTime);
+    VekDelayMicroseconds(kBusFreeUs);
     pins = PutBits(pins, BRENQ_I2C_PINS_BY_SOFTWARE, 0);
     pins = PutBits(pins, BRENQ_I2C_PINS_CLOCK_RELEASED, 1);
     WritePins(handle, &pins, BRENQ_I2C_PINS_DATA_RELEASED, true);
@@ -150,7 +149,7 @@ VEK_STATUS _VekBrenqI2CGetAck(VEK_ADAPTER_HANDLE handle) {
     bool high = true;
     for (uint32_t poll = 0; poll < kAcknowledgePolls && high; poll++) {
         high = SampleData(handle, &pins);
-        VekDelayMicroseconds(kEdgeTime);
+        VekDelayMicroseconds(kEdgeUs);
     }
     EndPulse(handle, &pins);
     return _VekBrenqTracePhyFailure(high ? VEK_IO_FAILURE : VEK_SUCCESS,

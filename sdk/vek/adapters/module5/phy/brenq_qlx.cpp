@@ -27,7 +27,7 @@ constexpr BIT_FIELD SENSOR_VALUES_THRESHOLD = Bits(15, 8);
 constexpr BIT_FIELD SENSOR_VALUES_TEMPERATURE = Bits(7, 0);
 
 constexpr int kDegreesAtZero = -75;
-constexpr uint32_t kMeasurementMilliseconds = 50;
+constexpr uint32_t kMeasurementMs = 50;
 constexpr uint32_t kThermalTemperatureByte = 1;
 constexpr uint32_t kThermalThresholdByte = 2;
 
@@ -57,7 +57,7 @@ VEK_STATUS Measure(VEK_ADAPTER_HANDLE handle, int8_t* degrees) {
     VEK_STATUS status =
         ChangeSensorRegister(handle, SENSOR_TRIGGER, SENSOR_TRIGGER_MEASURE, 1, kFailure, &trigger);
     if (status != VEK_SUCCESS) return status;
-    VekDelayMilliseconds(kMeasurementMilliseconds);
+    VekDelayMilliseconds(kMeasurementMs);
     status =
         QlxWrite(handle, SENSOR_TRIGGER, PutBits(trigger, SENSOR_TRIGGER_MEASURE, 0), kFailure);
     if (status != VEK_SUCCESS) return status;

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr uint32_t kPolls = 20;
-constexpr uint32_t kInterruptPollMicroseconds = 100;
+constexpr uint32_t kInterruptPollUs = 100;
 
 constexpr QLX_REGISTER SBUS_COMMAND = QlxOwnRegister(0xF441);
 constexpr uint16_t SBUS_COMMAND_WRITE = 0x21;
@@ -89,7 +89,7 @@ VEK_STATUS AwaitAnswer(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
         if (status != VEK_SUCCESS) return Traced(status, "Can't read data via SBus interface.\n");
         *result = GetBits(answer, registers.AnswerResult);
         if (GetBits(answer, registers.AnswerBusy) == 0) return if_expected(VEK_SUCCESS);
-        VekDelayMicroseconds(kInterruptPollMicroseconds);
+        VekDelayMicroseconds(kInterruptPollUs);
     }
     return if_expected(VEK_TIMEOUT);
 }

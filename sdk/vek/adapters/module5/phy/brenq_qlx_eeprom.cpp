@@ -34,10 +34,10 @@ constexpr QLX_REGISTER PROGRAM_SECOND_64_KB = QlxQuietRegister(0xF866);
 
 constexpr uint16_t kHoldAndResetI2C = 0x3000;
 constexpr uint16_t kStepAfterReadAndWrite = 3;
-constexpr uint32_t kResetMilliseconds = 200;
+constexpr uint32_t kResetMs = 200;
 constexpr uint32_t kCommandPolls = 200;  // of 1 ms
 constexpr uint32_t kProgramPolls = 600;
-constexpr uint32_t kProgramPollMilliseconds = 100;
+constexpr uint32_t kProgramPollMs = 100;
 constexpr uint16_t kChunkAddress = QLX_EEPROM_PROGRAM_WORDS;
 constexpr uint32_t kChunkWords = 4096;
 
@@ -50,7 +50,7 @@ VEK_STATUS HoldProcessor(VEK_ADAPTER_HANDLE handle) {
     };
     VEK_STATUS status = QlxPlay(handle, kSteps);
     if (status != VEK_SUCCESS) return status;
-    VekDelayMilliseconds(kResetMilliseconds);
+    VekDelayMilliseconds(kResetMs);
     status = QlxWrite(handle, QLX_RESET_CONTROL, QLX_KAXO_HOLD);
     if (status != VEK_SUCCESS) return status;
     return QlxUpdate(handle, I2C_SETUP, I2C_SETUP_MODE, MODE_HOST_ACCESS);
@@ -126,7 +126,7 @@ VEK_STATUS WriteParameter(VEK_ADAPTER_HANDLE handle, uint16_t first_register, ui
 
 VEK_STATUS WaitForProgram(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t poll = 0; poll < kProgramPolls; poll++) {
-        VekDelayMilliseconds(kProgramPollMilliseconds);
+        VekDelayMilliseconds(kProgramPollMs);
         uint16_t state = 0;
         const VEK_STATUS status = QlxRead(handle, PROGRAM_STATUS, &state);
         if (status != VEK_SUCCESS || GetBits(state, PROGRAM_STATUS_DONE) != 0) return status;

@@ -22,8 +22,8 @@ constexpr BIT_FIELD RAM_COMMAND_BUSY = Bits(1, 1);
 constexpr QLX_REGISTER RAM_UPLOAD_STATUS = QlxQuietRegister(0xF847);
 
 constexpr uint32_t kFirstResetPin = 16;  // each serves two MDIO ports
-constexpr uint32_t kResetPinMilliseconds = 100;
-constexpr uint32_t kKaxoStartMilliseconds = 100;
+constexpr uint32_t kResetPinMs = 100;
+constexpr uint32_t kKaxoStartMs = 100;
 constexpr uint32_t kProgressStep = 200;
 constexpr uint32_t kPhyFlashModule = 9;
 
@@ -129,7 +129,7 @@ VEK_STATUS PulseResetPin(VEK_ADAPTER_HANDLE handle) {
     for (int edge = 0; edge < 2; edge++) {
         const bool high = (brenq_read_register(hw, BRENQ_PIN_LEVELS) >> pin & 1) != 0;
         brenq_write_register(hw, BRENQ_PIN_COMMAND, PutBits(drive, BRENQ_PIN_COMMAND_LEVEL, !high));
-        VekDelayMilliseconds(kResetPinMilliseconds);
+        VekDelayMilliseconds(kResetPinMs);
     }
     return VEK_SUCCESS;
 }
@@ -257,7 +257,7 @@ VEK_STATUS _VekBrenqQlxUploadKaxoFirmware(VEK_ADAPTER_HANDLE handle, const uint1
         if (running != VEK_SUCCESS) return VekFirstFailure(status, running);
     }
 
-    VekDelayMilliseconds(kKaxoStartMilliseconds);
+    VekDelayMilliseconds(kKaxoStartMs);
     uint16_t unused = 0;
     return VekFirstFailure(status, QlxRead(handle, RAM_UPLOAD_STATUS, &unused));
 }

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr uint32_t kPolls = 1000;
-constexpr uint32_t kPollMicroseconds = 10;
+constexpr uint32_t kPollUs = 10;
 
 VEK_STATUS StartCommand(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t destination) {
     if (reg > MaxBits(BRENQ_SIDEBAND_COMMAND_REGISTER) ||
@@ -40,7 +40,7 @@ VEK_STATUS _VekBrenqWaitForSbMvrx(VEK_ADAPTER_HANDLE handle, uint32_t* command) 
     for (uint32_t poll = 0; poll < kPolls; poll++) {
         *command = brenq_read_register(_VekBrenqHw(handle), BRENQ_SIDEBAND_COMMAND);
         if (GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0) return VEK_SUCCESS;
-        VekDelayMicroseconds(kPollMicroseconds);
+        VekDelayMicroseconds(kPollUs);
     }
     return _VekBrenqTracePhyFailure(VEK_MVRX_ACCESS_FAILED, "ERROR: timeout on SB MVRX\n");
 }

@@ -144,10 +144,10 @@ VEK_STATUS CloseChannel() {
 // Processes take turns, or the last user would remove a service that the next one has just found
 // running and not yet opened. Whoever gets no turn goes on without it.
 VEK_STATUS InTurn(VEK_STATUS (*work)()) {
-    constexpr DWORD kPatienceMilliseconds = 5000;
+    constexpr DWORD kPatienceMs = 5000;
     HANDLE mutex = CreateMutexA(nullptr, FALSE, "Global\\VekService");
     if (mutex == nullptr) return work();
-    WaitForSingleObject(mutex, kPatienceMilliseconds);
+    WaitForSingleObject(mutex, kPatienceMs);
     const VEK_STATUS status = work();
     ReleaseMutex(mutex);  // refused when the wait was in vain
     CloseHandle(mutex);

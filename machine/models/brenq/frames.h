@@ -52,7 +52,7 @@ RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame);
 
 // ---- port.cpp
 
-// On the wire (machine/wire.h) a frame ends with its check sequence, so a test that injects one
+// On the wire (machine/parts/wire.h) a frame ends with its check sequence, so a test that injects one
 // uses BrenqModelInjectFrame of traffic_model.h.
 void SendOnWire(FUNCTION& function, const FRAME& frame);
 

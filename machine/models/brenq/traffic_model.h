@@ -1,5 +1,5 @@
 // What tests may see and change of the 40 GbE adapter's queues. Frames pass between two functions
-// after MachineConnect (machine/wire.h). Nothing here is logged or moves the clock.
+// after MachineConnect (machine/parts/wire.h). Nothing here is logged or moves the clock.
 #pragma once
 #include <cstdint>
 #include <span>

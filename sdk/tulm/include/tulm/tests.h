@@ -1,5 +1,5 @@
 // The entry points that frame one operation of an open adapter's diagnostics table, and tests by
-// identifier. Offload tests are in feature_tests.h, packet tests in traffic_tests.h.
+// identifier. Offload tests are in feature_entries.h, packet tests in traffic_entries.h.
 //
 // For all of them: a missing adapter or required pointer gives VEK_INVALID_PARAMETER, an operation
 // that the family lacks VEK_NOT_IMPLEMENTED. They run on the caller's thread, one at a time per

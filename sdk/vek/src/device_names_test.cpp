@@ -182,4 +182,11 @@ TEST(PhysicalLayerName, IsThatOfTheWholeValue) {
     EXPECT_EQ(name(), "None");
 }
 
+TEST(StringToUpper, ChangesOnlyTheSmallLetters) {
+    char text[] = "`az{AZ 9\xE4";
+    _VekStringToUpper(text);
+    EXPECT_STREQ(text, "`AZ{AZ 9\xE4");
+    _VekStringToUpper(nullptr);
+}
+
 }  // namespace

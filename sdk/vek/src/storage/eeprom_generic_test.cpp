@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "storage/flash_fixture.h"
+#include "testing/empty_adapter_fixture.h"
 
 namespace {
 
@@ -207,6 +208,26 @@ TEST(ManageabilityChecksums, TakeAPointerBehindTheEepromFromTheFlash) {
     EXPECT_EQ(calculate(1025), VEK_SUCCESS);
     EXPECT_EQ(pointer, 0);
     EXPECT_EQ(calculate(0x1000), VEK_INVALID_PARAMETER);
+}
+
+TEST(EepromImageToBuffer, KeepsTheAddressUnlessToldAndStopsAtTheShorter) {
+    EMPTY_ADAPTER adapter;
+    adapter.Table.UpdateEepromSizeWord = [](VEK_ADAPTER_HANDLE, uint16_t* image, uint32_t count,
+                                            uint8_t*) {
+        image[4] = static_cast<uint16_t>(100 + count);
+        return VEK_SUCCESS;
+    };
+    using WORDS = std::vector<uint16_t>;
+    WORDS image = {1, 2, 3, 4, 5, 6, 7}, buffer(6, 9);
+    EXPECT_EQ(
+        _VekGenericWriteEepromImageToBuffer(adapter.Handle, image.data(), 7, 0, buffer.data(), 6),
+        VEK_SUCCESS);
+    EXPECT_EQ(buffer, WORDS({9, 9, 9, 4, 106, 6}));
+    image[5] = 0;
+    EXPECT_EQ(
+        _VekGenericWriteEepromImageToBuffer(adapter.Handle, image.data(), 5, 1, buffer.data(), 6),
+        VEK_SUCCESS);
+    EXPECT_EQ(buffer, WORDS({1, 2, 3, 4, 105, 6}));
 }
 
 }  // namespace

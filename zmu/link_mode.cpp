@@ -45,6 +45,12 @@ const ZMU_LINK_MODE_OPTION* FindOption(const ZMU_ADAPTER_STRUCTURE* record, cons
     return nullptr;
 }
 
+// Only the checksum update takes a selection from the shadow RAM to the flash. Until then it reads
+// as the current one, but a restart would lose it.
+bool IsChangeUnfinished(VEK_ADAPTER_HANDLE handle) {
+    return handle != nullptr && VekVerifyEepromChecksum(handle) == VEK_CHECKSUM_CALCULATION_FAILED;
+}
+
 // With the flash owned for writing.
 ZMU_STATUS WriteSelection(VEK_ADAPTER_HANDLE handle, uint16_t code) {
     VekDelayMilliseconds(kPauseBeforeWritingMs);
@@ -121,12 +127,12 @@ ZMU_STATUS ZmuDeviceSetLinkMode(TULM_ADAPTER_NODE* entry, TULM_ADAPTER_LIST* lis
     if (option == nullptr || ZmuIsLinkModeRefused(record, option->Name) != ZMU_SUCCESS) {
         return ZMU_MODE_NOT_SUPPORTED;
     }
-    if (option->Code == record->CurrentCode) {
+    const VEK_ADAPTER_HANDLE handle = TulmGetAdapterHandle(entry);
+    if (option->Code == record->CurrentCode && !IsChangeUnfinished(handle)) {
         printf("\nNo change needed.\n");
         return ZMU_SUCCESS;
     }
 
-    const VEK_ADAPTER_HANDLE handle = TulmGetAdapterHandle(entry);
     if (handle == nullptr) return ZmuCannotAccess("TulmGetAdapterHandle");
     const ZMU_STATUS status = ChangeLinkMode(handle, record, name, option->Code);
     if (status != ZMU_SUCCESS) return status;

@@ -230,6 +230,29 @@ TEST(SetLinkMode, NamesTheStepThatFailed) {
     }
 }
 
+TEST(SetLinkMode, TheRepeatFinishesAChangeThatMissedTheFlash) {
+    MachineStart(kTwoAdapters);
+    BrenqModelAnswer(First(), kWriteNvm, BRENQ_MODEL_BROKEN, 1);
+    ASSERT_EQ(RunUtility({"/SET=4x10", "/NIC=1"}).Output, kChanging + kNoAccess);
+    EXPECT_EQ(RunUtility({"/SET=4x10", "/NIC=1"}).Output, kDone);
+    ExpectSaved(kCodeOf4x10);
+}
+
+TEST(SetLinkMode, ARefusedLookAtTheChecksumIsNoReasonToWrite) {
+    const COMPUTER computer(kTwoAdapters);
+    ZmuInit();
+    TULM_ADAPTER_LIST* list = nullptr;
+    TULM_ADAPTER_NODE* entry = nullptr;
+    ZMU_ADAPTER_STRUCTURE record;
+    ASSERT_EQ(ZmuSelectDevice(0, &list, &entry, &record), ZMU_SUCCESS);
+    EXPECT_EQ(ZmuParseAnvm(entry, &record), ZMU_SUCCESS);
+    BrenqModelAnswer(First(), kRequestLock, BRENQ_MODEL_BROKEN);
+    EXPECT_EQ(ZmuDeviceSetLinkMode(entry, list, &record, "2x40"), ZMU_SUCCESS);
+    EXPECT_EQ(std::ranges::count(BrenqModelOpcodes(First()), kWriteConfiguration), 0);
+    ZmuReleaseDevice(&list, entry, &record);
+    ZmuExit();
+}
+
 struct FAULT {
     const char* Name;
     MACHINE_EVENT Event;

@@ -1,7 +1,6 @@
 #include "machine/models/brenq/nvm_commands.h"
 
 #include <algorithm>
-#include <array>
 
 #include "machine/models/brenq/flash.h"
 #include "machine/models/brenq/flash_modules.h"
@@ -91,39 +90,23 @@ uint16_t Write(FUNCTION& function, COMMAND& command) {
 struct SETTINGS {
     std::vector<uint32_t> Pairs;  // the words that hold the IDs
     uint32_t RecordBytes;         // of one setting in the host's buffer
-    bool Immediate;
 };
 
 SETTINGS FindSettings(CONTROLLER& controller, bool immediate) {
     const uint32_t start =
         PointedWord(ShadowWord(controller, immediate ? IMMEDIATE_FIELD_POINTER : FEATURE_POINTER));
-    SETTINGS settings = {{}, immediate ? IMMEDIATE_RECORD_BYTES : FEATURE_RECORD_BYTES, immediate};
+    SETTINGS settings = {{}, immediate ? IMMEDIATE_RECORD_BYTES : FEATURE_RECORD_BYTES};
     const uint32_t end = std::min(start + 1 + ShadowWord(controller, start), BANK_WORDS);
     for (uint32_t word = start + 1; word + 1 < end; word += 2) settings.Pairs.push_back(word);
     return settings;
 }
 
-// The host asks for the words of an address by consecutive IDs, so some name a word of two
-// addresses.
-bool NamesAddressWord(uint32_t id, uint32_t stored_id) {
-    return std::ranges::any_of(
-        std::array{PORT_ADDRESS_FIELD, SERIAL_ADDRESS_FIELD}, [&](uint32_t first) {
-            const uint32_t word = id - first;
-            return word < ADDRESS_WORDS && stored_id == first + ADDRESS_FIELD_STEP * word;
-        });
-}
-
-// Those that the host means by an ID: the first that has it, and the words of addresses.
-std::vector<uint32_t> FindPairs(CONTROLLER& controller, const SETTINGS& settings, uint32_t id) {
-    std::vector<uint32_t> pairs;
+// The first that has the ID; 0: none.
+uint32_t FindPair(CONTROLLER& controller, const SETTINGS& settings, uint32_t id) {
     for (const uint32_t word : settings.Pairs) {
-        const uint32_t stored_id = ShadowWord(controller, word);
-        if ((stored_id == id && pairs.empty()) ||
-            (settings.Immediate && NamesAddressWord(id, stored_id))) {
-            pairs.push_back(word);
-        }
+        if (ShadowWord(controller, word) == id) return word;
     }
-    return pairs;
+    return 0;
 }
 
 uint16_t ReadSettings(FUNCTION& function, COMMAND& command) {
@@ -133,16 +116,15 @@ uint16_t ReadSettings(FUNCTION& function, COMMAND& command) {
     SETTINGS settings = FindSettings(controller, flags & READ_IMMEDIATE_FIELDS);
     const bool all = flags & READ_ALL;
     const uint32_t wanted = command.Get(SETTING_WANTED);
-    if (!all) settings.Pairs = FindPairs(controller, settings, wanted);
-    if (settings.Pairs.empty()) return BRENQ_MODEL_NOT_FOUND;
-    if (!all) settings.Pairs.resize(1);
+    if (!all) settings.Pairs = {FindPair(controller, settings, wanted)};
+    if (settings.Pairs.empty() || settings.Pairs[0] == 0) return BRENQ_MODEL_NOT_FOUND;
 
     const size_t count =
         std::min<size_t>(settings.Pairs.size(), command.Room() / settings.RecordBytes);
     uint8_t* record = command.NewReply(count * settings.RecordBytes);
     if (!record) return BRENQ_MODEL_BAD_BUFFER;
     for (size_t i = 0; i < count; i++, record += settings.RecordBytes) {
-        Put(record, RECORD_ID, all ? ShadowWord(controller, settings.Pairs[i]) : wanted);
+        Put(record, RECORD_ID, ShadowWord(controller, settings.Pairs[i]));
         Put(record, RECORD_VALUE, ShadowWord(controller, settings.Pairs[i] + 1));
     }
     command.Put(SETTING_COUNT, count);
@@ -161,9 +143,9 @@ uint16_t WriteSettings(FUNCTION& function, COMMAND& command) {
     std::map<uint32_t, uint16_t> changes;
     for (uint32_t i = 0; i < count; i++) {
         const uint8_t* record = &command.Data[i * settings.RecordBytes];
-        const auto pairs = FindPairs(controller, settings, Get(record, RECORD_ID));
-        if (pairs.empty()) return BRENQ_MODEL_NOT_FOUND;
-        for (const uint32_t pair : pairs) changes[pair + 1] = Get(record, RECORD_VALUE);
+        const uint32_t pair = FindPair(controller, settings, Get(record, RECORD_ID));
+        if (pair == 0) return BRENQ_MODEL_NOT_FOUND;
+        changes[pair + 1] = Get(record, RECORD_VALUE);
     }
     for (const auto& [word, value] : changes) PutWord(DetachShadowRam(controller), word, value);
     return BRENQ_MODEL_DONE;

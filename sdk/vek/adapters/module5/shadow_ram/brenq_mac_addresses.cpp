@@ -195,7 +195,9 @@ VEK_STATUS FindAndWrite(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index
 
 uint32_t OwnIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind) {
     const brenq_hw* hw = _VekBrenqHw(handle);
-    if (kind == BRENQ_ADDRESS_PF || kind == BRENQ_ADDRESS_SAN) return hw->pf_number;
+    if (kind == BRENQ_ADDRESS_PF || kind == BRENQ_ADDRESS_SAN || kind == BRENQ_ADDRESS_LAN) {
+        return hw->pf_number;
+    }
     return kind == BRENQ_ADDRESS_PORT ? hw->port : 0;
 }
 
@@ -208,7 +210,7 @@ VEK_STATUS ForEachFirmwareField(VEK_ADAPTER_HANDLE handle, uint32_t kind, Comman
     return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
         for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS; ++word) {
             FIELD_ELEMENT element = {};
-            element.Id = static_cast<uint16_t>(first_field + word);
+            element.Id = static_cast<uint16_t>(first_field + BRENQ_ADDRESS_FIELD_STEP * word);
             const brenq_status result = command(_VekBrenqHw(handle), word, element);
             if (result != BRENQ_SUCCESS) return result;
         }
@@ -220,8 +222,7 @@ VEK_STATUS ForEachFirmwareField(VEK_ADAPTER_HANDLE handle, uint32_t kind, Comman
 
 VEK_STATUS _VekBrenqReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                           uint8_t* address) {
-    const uint32_t index = OwnIndex(handle, kind == BRENQ_ADDRESS_LAN ? BRENQ_ADDRESS_PF : kind);
-    return VekReadMacAddressByIndex(handle, kind, address, index);
+    return VekReadMacAddressByIndex(handle, kind, address, OwnIndex(handle, kind));
 }
 
 VEK_STATUS _VekBrenqWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,

@@ -41,7 +41,7 @@ constexpr VEK_STATUS _VekBrenqUnlessFieldIsMissing(VEK_STATUS status) {
 
 // ---- The adapter's operations. A read changes `address` only on success.
 
-// Of this function, or of its port. A LAN address, though, is written for function 0.
+// Of this function, or of its port.
 VEK_STATUS _VekBrenqReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                           uint8_t* address);
 VEK_STATUS _VekBrenqWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
@@ -90,8 +90,7 @@ VEK_STATUS _VekBrenqWriteMacAddressToImmediateField(VEK_ADAPTER_HANDLE handle, u
                                                     const uint8_t* address, uint16_t* image,
                                                     uint32_t word_count);
 
-// The firmware numbers an address's fields consecutively, so those of the two kinds overlap: a
-// write of one address changes two words of the other.
+// Through the firmware, with the same field IDs as in an image.
 VEK_STATUS _VekBrenqReadMacAddressByAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                            uint8_t* address);
 VEK_STATUS _VekBrenqWriteMacAddressByAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t kind,

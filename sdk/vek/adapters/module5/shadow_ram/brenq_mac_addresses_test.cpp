@@ -127,19 +127,20 @@ TEST(BrenqMacAddresses, AFunctionReachesItsOwn) {
     BRENQ_BENCH bench;
     ASSERT_EQ(OpenBrenqFunction(MachineDevice("0:3:0.1"), kBrenqToolsFlags, &bench.Handle),
               VEK_SUCCESS);
-    constexpr uint8_t kReadIndex[] = {1, 1, 0, 1, 1, 0};
-    constexpr uint8_t kWriteIndex[] = {1, 1, 0, 1, 0, 0};
+    constexpr uint8_t kOwnIndex[] = {1, 1, 0, 1, 1, 0};
     BRENQ_MAC_ADDRESS read = {};
     for (uint32_t kind = 0; kind < 6; ++kind) {
         EXPECT_EQ(VekReadMacAddressFromNvm(bench.Handle, kind, read.data()), VEK_SUCCESS);
-        EXPECT_EQ(read, FactoryAddress(kind, kReadIndex[kind])) << kind;
+        EXPECT_EQ(read, FactoryAddress(kind, kOwnIndex[kind])) << kind;
     }
     for (uint32_t kind = 0; kind < 6; ++kind) {
         EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, kind, kNew.data()), VEK_SUCCESS);
-        EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, kind, read.data(), kWriteIndex[kind]),
+        EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, kind, read.data(), kOwnIndex[kind]),
                   VEK_SUCCESS);
         EXPECT_EQ(read, kNew) << kind;
     }
+    EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, 4, read.data(), 0), VEK_SUCCESS);
+    EXPECT_EQ(read, FactoryAddress(4, 0));
     uint32_t ports = 0;
     EXPECT_EQ(_VekBrenqGetPortMacAddressCount(bench.Handle, &ports), VEK_SUCCESS);
     EXPECT_EQ(ports, 4u);
@@ -154,6 +155,9 @@ TEST(BrenqMacAddresses, OnAFlatNvmTheFirmwareServesPortAndSerialAddress) {
         EXPECT_EQ(FieldValue(words, field + 0x10), 0x4332);
         EXPECT_EQ(FieldValue(words, field + 0x20), 0x6554);
         BRENQ_MAC_ADDRESS read = {};
+        const uint32_t other = kind == 3 ? 5 : 3;
+        EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, other, read.data(), 0), VEK_SUCCESS);
+        EXPECT_EQ(read, FactoryAddress(other, 0));
         EXPECT_EQ(VekReadMacAddressByIndex(bench.Handle, kind, read.data(), 0), VEK_SUCCESS);
         EXPECT_EQ(read, kNew);
 
@@ -230,6 +234,19 @@ TEST(BrenqMacPreservation, AFlatImageGetsThemInItsFieldsToo) {
         {0x4C, 0x0300},   {0x4D, 0x0300},   {0x5D, 0x0004},   {0xC83F, 0x0300}, {0xD83E, 0x7702},
         {0xD83F, 0x0300}, {0xCA3E, 0x0005}, {0xDA3E, 0x0105}, {0x743F, 0x0300}, {0x763E, 0x0305},
     };
+    for (const auto& [id, value] : fields) EXPECT_EQ(FieldValue(image, id), value) << id;
+}
+
+TEST(BrenqMacPreservation, TheFieldsGetTheFirstTwoEntriesOfALongerSection) {
+    WORDS image = ImageOfAdapterOnBus5("nvm=flat");
+    BRENQ_OPEN_BENCH bench;
+    image[kFirst40GbSection - 1] = 3 << 5;
+    BrenqModelSetWord(bench.Device, kFirst40GbSection - 1, 3 << 5);
+    BrenqModelSetWord(bench.Device, kFirst40GbSection + 2, 0x7702);
+    ASSERT_EQ(_VekBrenqPreserve40GbMacAddresses(bench.Handle, image.data(), image.size()),
+              VEK_SUCCESS);
+    const std::pair<uint16_t, uint16_t> fields[] = {
+        {0xC83E, 0x5402}, {0xC83F, 0x0300}, {0xD83E, 0x7702}, {0xD83F, 0x0300}};
     for (const auto& [id, value] : fields) EXPECT_EQ(FieldValue(image, id), value) << id;
 }
 

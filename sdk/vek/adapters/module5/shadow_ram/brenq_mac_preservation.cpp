@@ -172,7 +172,9 @@ VEK_STATUS CopySection(const BRENQ_NVM_VIEW& adapter, const IMAGE& image, uint32
         status = adapter.Read(source + i, &image.Words[target + i]);
         if (status != VEK_SUCCESS) return status;
     }
-    if (values != nullptr && room >= count) std::copy_n(image.Words + target, count, values);
+    if (values != nullptr) {
+        std::copy_n(image.Words + target, std::min(count, room - room % kEntryWords), values);
+    }
     return VEK_SUCCESS;
 }
 

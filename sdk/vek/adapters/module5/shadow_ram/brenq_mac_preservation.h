@@ -22,7 +22,8 @@ VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t
                                              uint32_t word_count);
 
 // Copies the entries that adapter and image both have of the section at `table_entry` of the
-// address table. `values` (may be null) receives the copied words too, if it has `room` for all.
+// address table. `values` (may be null) receives the first of them too, as many whole entries
+// as fit into its `room` words.
 VEK_STATUS _VekBrenqPreserve40GbMacField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count, uint32_t table_entry,
                                          uint16_t* values, uint32_t room);

@@ -191,18 +191,18 @@ uint8_t PauseAbilities(uint32_t flow_control) {
     return 0;
 }
 
-VEK_STATUS SetMacFlowControl(VEK_ADAPTER_HANDLE handle, bool on) {
-    const VEK_STATUS status = _VekBrenqSetGuardedField(
-        handle, BRENQ_TRANSMIT_PAUSE, BRENQ_TRANSMIT_PAUSE_MODE, on ? BRENQ_TRANSMIT_PAUSE_ON : 0);
-    if (status != VEK_SUCCESS) return status;
-    return _VekBrenqChangeGuardedRegister(handle, BRENQ_RECEIVE_PAUSE, [&](uint32_t value) {
+// A register that cannot be read is left alone. No failure here ends the link reset.
+void SetMacFlowControl(VEK_ADAPTER_HANDLE handle, bool on) {
+    (void)_VekBrenqSetGuardedField(handle, BRENQ_TRANSMIT_PAUSE, BRENQ_TRANSMIT_PAUSE_MODE,
+                                   on ? BRENQ_TRANSMIT_PAUSE_ON : 0);
+    (void)_VekBrenqChangeGuardedRegister(handle, BRENQ_RECEIVE_PAUSE, [&](uint32_t value) {
         return on ? PutBits(value, BRENQ_RECEIVE_PAUSE_MODE, BRENQ_RECEIVE_PAUSE_ON) : value;
     });
 }
 
 VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
     uint32_t supported = 0;
-    VEK_STATUS status = VekGetLinkCapabilities(handle, &supported);
+    const VEK_STATUS status = VekGetLinkCapabilities(handle, &supported);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to get link capabilities\n");
         return status;
@@ -212,8 +212,7 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& sett
 
     const uint32_t speeds = RequestedSpeeds(settings, supported);
     const uint32_t flow_control = settings.AutoNegAdvertisedFlowControl;
-    status = SetMacFlowControl(handle, flow_control != VEK_FLOW_CONTROL_NONE);
-    if (status != VEK_SUCCESS) return status;
+    SetMacFlowControl(handle, flow_control != VEK_FLOW_CONTROL_NONE);
 
     config.abilities |= PauseAbilities(flow_control);
     config.abilities =
@@ -252,8 +251,11 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     const VEK_STATUS status = ConfigurePhy(handle, handle->LinkSettings);
     if (status != VEK_SUCCESS && status != VEK_NOT_SUPPORTED_IN_MODE) return status;
     if (loopback == VEK_LINK_SETTING_UNUSED) return status;
-    // A failed query may have hidden a loopback that is still to be left.
-    if (loopback == VEK_LOOPBACK_NONE && state_known) return status;
+    // A failed query may have hidden a loopback that is still to be left, and the state shows only
+    // one lane of a Qlx PHY.
+    const bool may_be_looped =
+        !state_known || (before.LoopbackMode == VEK_LOOPBACK_NONE && _VekBrenqHasQlxPhy(handle));
+    if (loopback == VEK_LOOPBACK_NONE && !may_be_looped) return status;
     if (_VekBrenqSetLoopbackMode(handle, loopback)) return status;
     VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to set Loopback mode = 0x%X\n", loopback);
     return VEK_ADMINQ_COMMAND_FAILED;
@@ -320,14 +322,11 @@ VEK_STATUS _VekBrenqGetPhyAutonegotiationMode(VEK_ADAPTER_HANDLE handle, uint32_
 }
 
 uint8_t _VekBrenqCheckLinkStatusEvent(VEK_ADAPTER_HANDLE handle) {
-    brenq_hw* hw = _VekBrenqHw(handle);
-    if (hw->simulated_link) return 0;
-    bool link_changed = false;
-    (void)_VekBrenqWithToolsAdminQ(handle, [&] {
-        link_changed = DrainEvents(hw);
-        return VEK_SUCCESS;
-    });
-    return link_changed;
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    if (brenq->Hw.simulated_link || !brenq->AdminQInitialized) return 0;
+    // While the tools queue is handed back, its registers may be another agent's.
+    if (brenq->Hw.aq.tools_queue && brenq->ToolsAdminQReferences == 0) return 0;
+    return DrainEvents(&brenq->Hw);
 }
 
 VEK_STATUS _VekBrenqResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,

@@ -5,6 +5,7 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_log_fixture.h"
+#include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/link/brenq_link_modes.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
@@ -110,6 +111,20 @@ TEST(BrenqLink, NothingRingsAToolsQueueThatAnotherAgentHolds) {
     EXPECT_EQ(BrenqTraffic({0x80440, 0x804C0}), "");
 }
 
+TEST(BrenqLink, LookingForEventsTakesNoToolsQueue) {
+    LINK_BENCH bench("", kBrenqToolsFlags);
+    MachineClearLog();
+    EXPECT_EQ(_VekBrenqCheckLinkStatusEvent(bench.Handle), 0);
+    EXPECT_EQ(BrenqTraffic(), "");
+
+    ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
+    BRENQ_MODEL_DESCRIPTOR link_event = {};
+    link_event.Put(2, 2, 0x0607);
+    ASSERT_TRUE(BrenqModelPostEvent(bench.Device, true, link_event));
+    EXPECT_EQ(_VekBrenqCheckLinkStatusEvent(bench.Handle), 1);
+    EXPECT_EQ(_VekBrenqReleaseToolsAdminQ(bench.Handle), VEK_SUCCESS);
+}
+
 TEST(BrenqLink, TheDefaultsAreWhatThePhyCanDo) {
     LINK_BENCH bench;
     EXPECT_EQ(bench.Settings.AutoNegAdvertisedSpeedDuplex, 0x280u);
@@ -179,6 +194,38 @@ TEST(BrenqLink, AResetSendsTheSettingsAndKeepsTheRest) {
         EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
         EXPECT_EQ(state.LinkFlowControl, c.flow_control);
         EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
+    }
+}
+
+TEST(BrenqLink, AResetGoesOnWithoutAFlowControlRegister) {
+    const struct {
+        uint16_t opcode;
+        uint32_t refused, transmit_pause, receive_pause;
+    } cases[] = {
+        {0xFF03, kTransmitPause, 0x11, 0x09},
+        {0xFF04, kTransmitPause, 0x11, 0x09},
+        {0xFF03, kReceivePause, 0x09, 0x05},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        LINK_BENCH bench;
+        BrenqModelSetRegister(bench.Device, kTransmitPause, 0x11);
+        BrenqModelSetRegister(bench.Device, kReceivePause, 0x05);
+        BrenqModelSwitches(bench.Device).Intercept = [&c](BRENQ_MODEL_COMMAND& command) {
+            if (command.Request.Opcode() != c.opcode || command.Request.Get(20, 4) != c.refused) {
+                return false;
+            }
+            command.Answer.Put(6, 2, BRENQ_MODEL_BROKEN);
+            return true;
+        };
+        bench.Settings.AutoNegAdvertisedSpeedDuplex = 0x80;
+        bench.Settings.AutoNegAdvertisedFlowControl = VEK_FLOW_CONTROL_BOTH;
+        bench.Settings.LoopbackMode = 1;
+        EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.Link.Configured.Speeds, 0x08);
+        EXPECT_EQ(bench.State().LoopbackMode, 1u);
+        EXPECT_EQ(BrenqModelRegister(bench.Device, kTransmitPause), c.transmit_pause);
+        EXPECT_EQ(BrenqModelRegister(bench.Device, kReceivePause), c.receive_pause);
     }
 }
 

@@ -274,6 +274,24 @@ bool SwitchMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool on) {
     return false;
 }
 
+// ---- The mode of a Qlx PHY is read from one lane; a failed switch leaves the others different
+
+bool AreAllLanesLooped(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    if (!_VekBrenqHasQlxPhy(handle)) return true;
+    if (mode == VEK_LOOPBACK_PCS) return _VekBrenqQlxArePcsLanes(handle, true);
+    return mode != VEK_LOOPBACK_PHY || _VekBrenqQlxArePmaLanes(handle, true);
+}
+
+bool LeaveLoopback(VEK_ADAPTER_HANDLE handle, uint32_t current) {
+    if (current != VEK_LOOPBACK_NONE && !SwitchMode(handle, current, false)) return false;
+    if (!_VekBrenqHasQlxPhy(handle)) return true;
+    const auto leave_lanes = [&](uint32_t mode, bool (*are_lanes)(VEK_ADAPTER_HANDLE, bool)) {
+        return mode == current || are_lanes(handle, false) || SwitchMode(handle, mode, false);
+    };
+    return leave_lanes(VEK_LOOPBACK_PCS, _VekBrenqQlxArePcsLanes) &&
+           leave_lanes(VEK_LOOPBACK_PHY, _VekBrenqQlxArePmaLanes);
+}
+
 }  // namespace
 
 VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
@@ -301,8 +319,8 @@ bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (_VekBrenqGetLoopbackMode(handle, &current) != VEK_SUCCESS) {
         return Fail(false, "ERROR: Failed to get Loopback mode\n");
     }
-    if (mode == current) return true;
-    if (mode == VEK_LOOPBACK_NONE) return SwitchMode(handle, current, false);
+    if (mode == VEK_LOOPBACK_NONE) return LeaveLoopback(handle, current);
+    if (mode == current) return AreAllLanesLooped(handle, mode) || SwitchMode(handle, mode, true);
     if (current != VEK_LOOPBACK_NONE && !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
         return Fail(false, "ERROR: Failed to reset Loopback mode to LPBK_NONE\n");
     }

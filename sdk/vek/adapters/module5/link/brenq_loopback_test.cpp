@@ -219,6 +219,38 @@ TEST(BrenqLoopback, AQlxLoopbackThatFailsHalfWayIsUndone) {
     }
 }
 
+TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
+    const struct {
+        uint32_t mode, device, bit;
+        std::vector<uint32_t> lanes;
+    } kinds[] = {
+        {2, 1, 0x0001, {0, 0x2000, 0x4000, 0x6000}},
+        {7, 3, 0x4000, {0, 0x1000, 0x2000, 0x2200, 0x2400, 0x2600, 0x3000, 0x3200, 0x3400, 0x3600}},
+    };
+    enum REQUEST { LEAVE, RESET_LINK, ENTER };
+    for (const auto& kind : kinds) {
+        for (const REQUEST request : {LEAVE, RESET_LINK, ENTER}) {
+            BRENQ_PHY_BENCH bench(kQlxAdapter);
+            for (uint32_t frame = 1;; ++frame) {
+                SCOPED_TRACE(testing::Message() << kind.mode << " " << request << " " << frame);
+                ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, kind.mode));
+                BrenqModelStallMdioFrame(bench.Device, frame);
+                _VekBrenqSetLoopbackMode(bench.Handle, 0);
+                if (!BrenqModelStallMdioFrame(bench.Device, 0)) break;
+
+                ASSERT_TRUE(
+                    request == RESET_LINK
+                        ? VekResetLink(bench.Handle, nullptr, nullptr) == VEK_SUCCESS
+                        : _VekBrenqSetLoopbackMode(bench.Handle, request == ENTER ? kind.mode : 0));
+                for (const uint32_t lane : kind.lanes) {
+                    ASSERT_EQ((bench.Phy(kind.device, lane) & kind.bit) != 0, request == ENTER)
+                        << lane;
+                }
+            }
+        }
+    }
+}
+
 TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
     BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
     BrenqModelPlugCable(bench.Device, false);

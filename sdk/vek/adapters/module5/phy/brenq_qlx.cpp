@@ -84,6 +84,16 @@ bool SetInAll(VEK_ADAPTER_HANDLE handle, uint8_t device, std::span<const uint16_
     return true;
 }
 
+bool IsInAll(VEK_ADAPTER_HANDLE handle, uint8_t device, std::span<const uint16_t> registers,
+             BIT_FIELD field, bool on) {
+    for (const uint16_t reg : registers) {
+        uint16_t value = 0;
+        if (QlxRead(handle, {device, reg}, &value) != VEK_SUCCESS) return false;
+        if ((GetBits(value, field) != 0) != on) return false;
+    }
+    return true;
+}
+
 // Outside its debug mode the firmware would undo the loopback.
 bool SetLoopback(VEK_ADAPTER_HANDLE handle, uint8_t device, std::span<const uint16_t> registers,
                  BIT_FIELD field, bool enable) {
@@ -379,6 +389,14 @@ uint8_t _VekBrenqQlxSetPcsLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 
 uint8_t _VekBrenqQlxSetPmaLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     return SetLoopback(handle, kPmaDevice, kPmaControls, PMA_CONTROL_LOOPBACK, enable);
+}
+
+bool _VekBrenqQlxArePcsLanes(VEK_ADAPTER_HANDLE handle, bool looped) {
+    return IsInAll(handle, kLinePcsDevice, kPcsControls, PCS_CONTROL_LOOPBACK, looped);
+}
+
+bool _VekBrenqQlxArePmaLanes(VEK_ADAPTER_HANDLE handle, bool looped) {
+    return IsInAll(handle, kPmaDevice, kPmaControls, PMA_CONTROL_LOOPBACK, looped);
 }
 
 VEK_STATUS _VekBrenqQlxSetFecMode(VEK_ADAPTER_HANDLE handle, uint8_t lane, uint8_t side,

@@ -27,6 +27,10 @@ VEK_STATUS _VekBrenqQlxSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable
 uint8_t _VekBrenqQlxSetPcsLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 uint8_t _VekBrenqQlxSetPmaLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
+// Whether all lanes are as `looped` says; false too when one cannot be read.
+bool _VekBrenqQlxArePcsLanes(VEK_ADAPTER_HANDLE handle, bool looped);
+bool _VekBrenqQlxArePmaLanes(VEK_ADAPTER_HANDLE handle, bool looped);
+
 // The options of a kind are read back only while it is on.
 constexpr uint32_t QLX_FEC_RS = 0x01;
 constexpr uint32_t QLX_FEC_RS_BYPASS_CORRECTION = 0x02;

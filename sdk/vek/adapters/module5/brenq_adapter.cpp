@@ -14,6 +14,7 @@
 #include "module5/rdma/wardel_device.h"
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
+#include "module5/virtual/brenq_virtual_function.h"
 
 namespace {
 
@@ -277,6 +278,7 @@ VEK_STATUS _VekBrenqInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
 VEK_STATUS _VekBrenqReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     if (_VekBrenqInterface(handle) == nullptr) return VEK_SUCCESS;
+    _VekBrenqTakeDownVirtualFunctions(handle);
     if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0) StopTraffic(handle);
     TearDown(handle);
     return VEK_SUCCESS;

@@ -815,6 +815,8 @@ VEK_STATUS VekVfInitializeAdapter(VEK_ADAPTER_HANDLE handle, uint32_t vf_number,
                                   uint32_t flags);
 
 // Frees the record.
+// A port's release takes its VFs down and clears their `Port`. Such a record is still freed here,
+// with the answer VEK_INVALID_HANDLE.
 VEK_STATUS VekVfReleaseAdapter(VEK_VF_RECORD* vf);
 
 VEK_STATUS VekVfInitializeAdminQ(VEK_VF_RECORD* vf, uint32_t entries);

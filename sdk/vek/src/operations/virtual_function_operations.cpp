@@ -59,6 +59,10 @@ VEK_STATUS VekVfInitializeAdapter(VEK_ADAPTER_HANDLE handle, uint32_t vf_number,
 }
 
 VEK_STATUS VekVfReleaseAdapter(VEK_VF_RECORD* vf) {
+    if (vf != nullptr && vf->Port == nullptr) {  // its port's release has left only the record
+        VekFreeMemory(vf);
+        return VEK_INVALID_HANDLE;
+    }
     if (!IsPortOpen(vf)) return VEK_INVALID_HANDLE;
     return CallSlot(ExtensionOf(vf->Port).VfReleaseAdapter, vf);
 }

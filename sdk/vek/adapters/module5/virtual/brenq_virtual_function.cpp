@@ -1,5 +1,7 @@
 #include "module5/virtual/brenq_virtual_function.h"
 
+#include <utility>
+
 #include "adapter.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/traffic/brenq_filters.h"
@@ -56,6 +58,38 @@ VEK_STATUS ForEachQueue(VEK_VF_RECORD* vf, Step step) {
     return status;
 }
 
+// Those that a direction holds may lie outside the range: they were allocated one by one, or the
+// other direction has moved the range since.
+template <typename Free>
+VEK_STATUS FreeHeldQueues(const BRENQ_QUEUE_SET& held, Free free_queue) {
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t queue = 0; queue < held.size(); ++queue) {
+        if (held[queue]) status = VekFirstFailure(status, free_queue(queue));
+    }
+    return status;
+}
+
+template <typename Free>
+VEK_STATUS FreeRangeAndHeldQueues(VEK_VF_RECORD* vf, BRENQ_QUEUE_SET held, Free free_queue) {
+    const VEK_STATUS status = ForEachQueue(vf, [&](uint32_t queue) {
+        if (queue < held.size()) held[queue] = false;
+        return free_queue(queue);
+    });
+    return VekFirstFailure(status, FreeHeldQueues(held, free_queue));
+}
+
+void GiveBackTxQueues(VEK_VF_RECORD* vf) {
+    (void)FreeHeldQueues(_VekBrenqVfInterface(vf)->TxQueuesOnVsi, [&](uint32_t queue) {
+        return _VekBrenqVfFreeTransmitResourcesPerQueue(vf, queue);
+    });
+}
+
+void GiveBackRxQueues(VEK_VF_RECORD* vf) {
+    (void)FreeHeldQueues(_VekBrenqVfInterface(vf)->RxQueues, [&](uint32_t queue) {
+        return _VekBrenqVfFreeReceiveResourcesPerQueue(vf, queue);
+    });
+}
+
 VEK_STATUS GetCurrentQueue(VEK_VF_RECORD* vf, uint32_t* queue, const char* operation) {
     if (queue == nullptr) return VEK_INVALID_PARAMETER;
     const VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf);
@@ -101,15 +135,7 @@ VEK_STATUS DeleteVsi(VEK_VF_RECORD* vf, const char* operation) {
     });
 }
 
-// Also those outside the range, which were allocated one by one.
-void FreeQueuesOnVsi(VEK_VF_RECORD* vf) {
-    const auto& queues = _VekBrenqVfInterface(vf)->TxQueuesOnVsi;
-    for (uint32_t queue = 0; queue < queues.size(); ++queue) {
-        if (queues[queue]) (void)_VekBrenqVfFreeTransmitResourcesPerQueue(vf, queue);
-    }
-}
-
-// ---- Creation
+// ---- Creation and release
 
 void DescribeHardware(VEK_ADAPTER_HANDLE port, brenq_hw* hw) {
     hw->register_base = port->Registers.Address;
@@ -142,6 +168,7 @@ VEK_STATUS Create(VEK_VF_RECORD* vf, uint32_t number, bool with_admin_queue) {
         return FailToCreate(VEK_NOT_ENOUGH_SPACE, "Unable to allocate memory for VF interface");
     }
     vf->Data = function;
+    function->Next = std::exchange(_VekBrenqInterface(vf->Port)->FirstVf, vf);
     function->Number = number;
     DescribeHardware(vf->Port, &function->Hw);
 
@@ -159,6 +186,25 @@ VEK_STATUS Create(VEK_VF_RECORD* vf, uint32_t number, bool with_admin_queue) {
         return Fail(status, kOperation, "Failed to allocate RX resources.\n");
     }
     return VEK_SUCCESS;
+}
+
+// Leaves only the record.
+VEK_STATUS TakeDown(VEK_VF_RECORD* vf) {
+    VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf);
+    function->Hw.adapter_stopped = true;
+    (void)_VekBrenqVfFreeTransmitResources(vf);
+    GiveBackTxQueues(vf);  // also when the range was refused
+    (void)_VekBrenqVfFreeReceiveResources(vf);
+    GiveBackRxQueues(vf);
+    const VEK_STATUS status = _VekBrenqVfStopAdminQ(vf);
+
+    VEK_VF_RECORD** link = &_VekBrenqInterface(vf->Port)->FirstVf;
+    while (*link != vf) link = &_VekBrenqVfInterface(*link)->Next;
+    *link = function->Next;
+    VekFreeMemory(function);
+    vf->Data = nullptr;
+    vf->Port = nullptr;
+    return status;
 }
 
 }  // namespace
@@ -182,17 +228,13 @@ VEK_STATUS _VekBrenqVfInitializeAdapter(VEK_ADAPTER_HANDLE handle, uint32_t numb
 }
 
 VEK_STATUS _VekBrenqVfReleaseAdapter(VEK_VF_RECORD* vf) {
-    VEK_STATUS status = VEK_SUCCESS;
-    if (VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf)) {
-        function->Hw.adapter_stopped = true;
-        (void)_VekBrenqVfFreeTransmitResources(vf);
-        FreeQueuesOnVsi(vf);
-        (void)_VekBrenqVfFreeReceiveResources(vf);
-        status = _VekBrenqVfStopAdminQ(vf);
-        VekFreeMemory(function);
-    }
+    const VEK_STATUS status = vf->Data != nullptr ? TakeDown(vf) : VEK_SUCCESS;
     VekFreeMemory(vf);
     return status;
+}
+
+void _VekBrenqTakeDownVirtualFunctions(VEK_ADAPTER_HANDLE handle) {
+    while (VEK_VF_RECORD* vf = _VekBrenqInterface(handle)->FirstVf) (void)TakeDown(vf);
 }
 
 VEK_STATUS _VekBrenqVfAllocateTransmitResources(VEK_VF_RECORD* vf, uint32_t queue_count,
@@ -200,7 +242,8 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResources(VEK_VF_RECORD* vf, uint32_t queu
     if (!FitsPort(FirstOfRange(vf, queue_count), queue_count, VekGetTxQueueCount(vf->Port))) {
         return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to allocate\n");
     }
-    FreeQueuesOnVsi(vf);
+    if (queue_count == 0) return VEK_INITIALIZATION_FAILED;
+    GiveBackTxQueues(vf);
     TakeRange(vf, queue_count);
     return ForEachQueue(vf, [&](uint32_t queue) {
         return VekVfAllocateTransmitResourcesPerQueue(vf, queue_count, amount, queue);
@@ -212,6 +255,8 @@ VEK_STATUS _VekBrenqVfAllocateReceiveResources(VEK_VF_RECORD* vf, uint32_t queue
     if (!FitsPort(FirstOfRange(vf, queue_count), queue_count, VekGetRxQueueCount(vf->Port))) {
         return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to allocate\n");
     }
+    if (queue_count == 0) return VEK_INITIALIZATION_FAILED;
+    GiveBackRxQueues(vf);
     TakeRange(vf, queue_count);
     return ForEachQueue(vf, [&](uint32_t queue) {
         return VekVfAllocateReceiveResourcesPerQueue(vf, queue_count, amount, queue);
@@ -222,13 +267,14 @@ VEK_STATUS _VekBrenqVfFreeTransmitResources(VEK_VF_RECORD* vf) {
     if (!OwnRangeFitsPort(vf, VekGetTxQueueCount(vf->Port))) {
         return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to free\n");
     }
-    return ForEachQueue(
-        vf, [&](uint32_t queue) { return VekVfFreeTransmitResourcesPerQueue(vf, queue); });
+    return FreeRangeAndHeldQueues(vf, _VekBrenqVfInterface(vf)->TxQueuesOnVsi, [&](uint32_t queue) {
+        return VekVfFreeTransmitResourcesPerQueue(vf, queue);
+    });
 }
 
 VEK_STATUS _VekBrenqVfFreeReceiveResources(VEK_VF_RECORD* vf) {
     if (!OwnRangeFitsPort(vf, VekGetRxQueueCount(vf->Port))) return VEK_INITIALIZATION_FAILED;
-    return ForEachQueue(vf, [&](uint32_t queue) {
+    return FreeRangeAndHeldQueues(vf, _VekBrenqVfInterface(vf)->RxQueues, [&](uint32_t queue) {
         const VEK_STATUS status = VekVfFreeReceiveResourcesPerQueue(vf, queue);
         if (status == VEK_SUCCESS) return status;
         VekDebugPrint(VEK_TRACE_INIT,
@@ -243,22 +289,25 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint3
     if (queue >= function->TxQueuesOnVsi.size() || queue >= VekGetTxQueueCount(vf->Port)) {
         return Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to enable queue");
     }
-    VEK_STATUS status = VEK_SUCCESS;
     if (function->TxQueuesOnVsi.none()) {
         if (!HasVsi(vf) && !AddVsi(vf)) {
             return Fail(VEK_INITIALIZATION_FAILED, __func__, "VSI enablement failed\n");
         }
+        // A new VF's address is all zeros, which the firmware may refuse.
         if (_VekBrenqAddAddressToVsi(vf->Port, function->Vsi.seid, vf->MacAddress) != VEK_SUCCESS) {
-            status = Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to add MAC/VLAN pair\n");
+            VekDebugPrint(VEK_TRACE_INIT, "%s: failed to add MAC/VLAN pair\n", __func__);
         }
     }
     function->TxQueuesOnVsi[queue] = true;
-    if (_VekBrenqVfEnableQueue(vf, queue, BRENQ_TRANSMIT) == VEK_SUCCESS) return status;
+    if (_VekBrenqVfEnableQueue(vf, queue, BRENQ_TRANSMIT) == VEK_SUCCESS) return VEK_SUCCESS;
     return Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to enable queue");
 }
 
 VEK_STATUS _VekBrenqVfAllocateReceiveResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t queue_count,
                                                        uint64_t amount, uint32_t queue) {
+    BRENQ_QUEUE_SET& held = _VekBrenqVfInterface(vf)->RxQueues;
+    // An enabling that times out may still take effect.
+    if (queue < held.size() && queue < VekGetRxQueueCount(vf->Port)) held[queue] = true;
     return _VekBrenqVfEnableQueue(vf, queue, BRENQ_RECEIVE);
 }
 
@@ -274,7 +323,10 @@ VEK_STATUS _VekBrenqVfFreeTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t 
 }
 
 VEK_STATUS _VekBrenqVfFreeReceiveResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t queue) {
-    return _VekBrenqVfDisableQueue(vf, queue, BRENQ_RECEIVE);
+    const VEK_STATUS status = _VekBrenqVfDisableQueue(vf, queue, BRENQ_RECEIVE);
+    BRENQ_QUEUE_SET& held = _VekBrenqVfInterface(vf)->RxQueues;
+    if (status == VEK_SUCCESS && queue < held.size()) held[queue] = false;
+    return status;
 }
 
 VEK_STATUS _VekBrenqVfEnableQueue(VEK_VF_RECORD* vf, uint32_t queue, uint32_t transmit) {

@@ -1,6 +1,6 @@
 // A virtual function (VF) without a driver of its own: an admin queue in the port's register
-// window, a VSI under the port's VEB, and some of the port's queues. Release every VF before its
-// port. The VEB comes with the first VF and stays.
+// window, a VSI under the port's VEB, and some of the port's queues. The VEB comes with the first
+// VF and stays.
 #pragma once
 #include <bitset>
 #include <cstdint>
@@ -11,6 +11,7 @@
 #include "vek/status.h"
 
 constexpr uint32_t BRENQ_CONTROLLER_QUEUES = 2048;
+using BRENQ_QUEUE_SET = std::bitset<BRENQ_CONTROLLER_QUEUES>;
 
 // What VEK_VF_RECORD::Data points to.
 struct VEK_BRENQ_VF_INTERFACE {
@@ -21,7 +22,9 @@ struct VEK_BRENQ_VF_INTERFACE {
     uint32_t QueueCount;
     uint32_t CurrentQueue;
     bool AdminQInitialized;
-    std::bitset<BRENQ_CONTROLLER_QUEUES> TxQueuesOnVsi;  // the VSI goes with the last of them
+    BRENQ_QUEUE_SET TxQueuesOnVsi;  // the VSI goes with the last of them
+    BRENQ_QUEUE_SET RxQueues;
+    VEK_VF_RECORD* Next;  // of the same port
 };
 
 inline VEK_BRENQ_VF_INTERFACE* _VekBrenqVfInterface(VEK_VF_RECORD* vf) {
@@ -33,9 +36,12 @@ inline VEK_BRENQ_VF_INTERFACE* _VekBrenqVfInterface(VEK_VF_RECORD* vf) {
 VEK_STATUS _VekBrenqVfInitializeAdapter(VEK_ADAPTER_HANDLE handle, uint32_t number,
                                         VEK_VF_RECORD** vf, uint32_t with_admin_queue);
 VEK_STATUS _VekBrenqVfReleaseAdapter(VEK_VF_RECORD* vf);
+// For the port's release. Of each VF only the record is left, without `Data` and `Port`.
+void _VekBrenqTakeDownVirtualFunctions(VEK_ADAPTER_HANDLE handle);
 
 // VF v with n queues owns the port's queues v * n + 1 to v * n + n; never the port's last one.
 // They get no rings here, and `amount` is not used. A range that is refused changes nothing.
+// Allocating anew and freeing give back every queue that the direction has allocated.
 // The VSI receives for the address that the record holds when the transmit queues are allocated.
 VEK_STATUS _VekBrenqVfAllocateTransmitResources(VEK_VF_RECORD* vf, uint32_t queue_count,
                                                 uint64_t amount);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "adapter.h"
 #include "module5/hardware/brenq_hw_fixture.h"
@@ -20,16 +21,19 @@ struct VF_BENCH : BRENQ_LOOPBACK_BENCH {
         EXPECT_EQ(VekVfReleaseAdapter(Vf), VEK_SUCCESS);
         EXPECT_EQ(Switch.Vsis.size(), 1u);
         EXPECT_EQ(EnabledTxQueues(), std::vector<uint32_t>{});
+        EXPECT_EQ(EnabledRxQueues(), std::vector<uint32_t>{});
     }
 
     // Beside the port's own.
-    std::vector<uint32_t> EnabledTxQueues() {
+    std::vector<uint32_t> EnabledQueues(uint8_t transmit) {
         std::vector<uint32_t> queues;
         for (uint32_t queue = 1; queue < 64; ++queue) {
-            if (VekIsQueueEnabled(Handle, queue, 1)) queues.push_back(queue);
+            if (VekIsQueueEnabled(Handle, queue, transmit)) queues.push_back(queue);
         }
         return queues;
     }
+    std::vector<uint32_t> EnabledTxQueues() { return EnabledQueues(1); }
+    std::vector<uint32_t> EnabledRxQueues() { return EnabledQueues(0); }
     VEK_STATUS Send() { return VekVfSendMessageToPfWithBuffer(Vf, 0, kMessage, sizeof kMessage); }
     VEK_STATUS Receive(uint16_t room = 32) {
         Received.resize(room);
@@ -98,6 +102,43 @@ TEST(BrenqVf, ItsQueuesShareOneVsi) {
     EXPECT_EQ(bench.Switch.Vsis.size(), 1u);
 }
 
+TEST(BrenqVf, EachDirectionGivesBackTheQueuesThatItEnabled) {
+    using QUEUES = std::vector<uint32_t>;
+    VF_BENCH bench(2);
+    EXPECT_EQ(VekVfAllocateTransmitResources(bench.Vf, 0, 0), VEK_INITIALIZATION_FAILED);
+    EXPECT_EQ(VekVfAllocateReceiveResources(bench.Vf, 0, 0), VEK_INITIALIZATION_FAILED);
+    EXPECT_EQ(bench.EnabledTxQueues(), QUEUES{3});
+    EXPECT_EQ(bench.EnabledRxQueues(), QUEUES{3});
+    uint32_t queue = 0;
+    EXPECT_EQ(VekVfGetCurrentRxQueue(bench.Vf, &queue), VEK_SUCCESS);
+
+    ASSERT_EQ(VekVfAllocateReceiveResources(bench.Vf, 2, 0), VEK_SUCCESS);
+    EXPECT_EQ(bench.EnabledRxQueues(), (QUEUES{5, 6}));
+    EXPECT_EQ(VekVfFreeTransmitResources(bench.Vf), VEK_SUCCESS);
+    EXPECT_EQ(bench.EnabledTxQueues(), QUEUES{});
+    // The release finds the range moved away from the receive queues.
+    ASSERT_EQ(VekVfAllocateTransmitResources(bench.Vf, 4, 0), VEK_SUCCESS);
+    EXPECT_EQ(bench.EnabledRxQueues(), (QUEUES{5, 6}));
+}
+
+TEST(BrenqVf, ThePortsReleaseTakesItsVfsDown) {
+    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    VEK_VF_RECORD* vfs[3] = {};
+    for (uint32_t i = 0; i < 3; ++i) {
+        ASSERT_EQ(VekVfInitializeAdapter(bench.Handle, i, &vfs[i], 1), VEK_SUCCESS);
+    }
+    EXPECT_EQ(VekVfReleaseAdapter(vfs[1]), VEK_SUCCESS);
+    EXPECT_EQ(VekReleaseAdapter(std::exchange(bench.Handle, nullptr)), VEK_SUCCESS);
+    EXPECT_EQ(BrenqModelSwitch(bench.Device).Vsis.size(), 1u);
+    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x81800), 0u);
+    for (VEK_VF_RECORD* vf : {vfs[0], vfs[2]}) {
+        EXPECT_EQ(vf->Port, nullptr);
+        EXPECT_EQ(VekVfStopAdminQ(vf), VEK_INVALID_HANDLE);
+        EXPECT_EQ(VekVfReleaseAdapter(vf), VEK_INVALID_HANDLE);
+    }
+    EXPECT_EQ(bench.Leftovers(), "");
+}
+
 TEST(BrenqVf, AVsiThatTheFirmwareKeptIsNotForgotten) {
     VF_BENCH bench(2);
     BrenqModelAnswer(bench.Device, 0x0243, BRENQ_MODEL_BROKEN, 2);
@@ -138,6 +179,7 @@ TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {
 }
 
 TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
+    uint32_t passed_over = 0;
     for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
         BRENQ_LOOPBACK_BENCH bench;
         const uint32_t blocks = MachineAllocations();
@@ -148,8 +190,12 @@ TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
             const VEK_STATUS status = VekVfInitializeAdapter(bench.Handle, 1, &vf, 1);
             const bool failed = MachineFailed();
             MachineFail(event, 0);
-            ASSERT_EQ(status != VEK_SUCCESS, failed);
-            if (!failed) {
+            // Only a refused MAC filter is passed over.
+            const auto& vsis = BrenqModelSwitch(bench.Device).Vsis;
+            const bool without_filter = vsis.size() == 2 && vsis[1].AddressFilters.empty();
+            passed_over += without_filter;
+            ASSERT_EQ(status != VEK_SUCCESS, failed && !without_filter);
+            if (status == VEK_SUCCESS) {
                 ASSERT_EQ(VekVfReleaseAdapter(vf), VEK_SUCCESS);
             }
             ASSERT_EQ(MachineAllocations(), blocks);
@@ -159,6 +205,7 @@ TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
             if (!failed) break;
         }
     }
+    EXPECT_EQ(passed_over, 1u);
 }
 
 }  // namespace

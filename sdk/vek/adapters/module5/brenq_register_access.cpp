@@ -16,6 +16,8 @@ constexpr uint32_t kConfigAddressDword = 38;
 constexpr uint32_t kConfigDataDword = 39;
 constexpr uint32_t kConfigWindowEnable = 0x8000'0000;
 
+bool FitsWindow(uint32_t offset) { return offset <= BRENQ_REGISTER_WINDOW_SIZE - sizeof(uint32_t); }
+
 // Null without a window, which the access primitives accept.
 void* RegisterAddress(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     auto* window = static_cast<uint8_t*>(handle->Registers.Address);
@@ -39,20 +41,20 @@ void* _VekBrenqGetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physi
 
 VEK_STATUS _VekBrenqReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value) {
     if (value == nullptr) return VEK_INVALID_PARAMETER;
-    if (offset >= BRENQ_REGISTER_WINDOW_SIZE) return VEK_INVALID_MAC_REGISTER;
+    if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
     *value = VekReadMappedRegister32(RegisterAddress(handle, offset));
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
-    if (offset >= BRENQ_REGISTER_WINDOW_SIZE) return VEK_INVALID_MAC_REGISTER;
+    if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
     VekWriteMappedRegister32(RegisterAddress(handle, offset), value);
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqReadRegisterViaAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                           uint32_t* value) {
-    if (offset >= BRENQ_REGISTER_WINDOW_SIZE) return VEK_INVALID_MAC_REGISTER;
+    if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
     if (_VekBrenqBypassesFirmware(handle)) return VekReadMacRegister32(handle, offset, value);
     uint64_t wide = 0;
     const VEK_STATUS status = _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
@@ -64,7 +66,7 @@ VEK_STATUS _VekBrenqReadRegisterViaAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t of
 
 VEK_STATUS _VekBrenqWriteRegisterViaAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                            uint32_t value) {
-    if (offset >= BRENQ_REGISTER_WINDOW_SIZE) return VEK_INVALID_MAC_REGISTER;
+    if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
     if (_VekBrenqBypassesFirmware(handle)) return VekWriteMacRegister32(handle, offset, value);
     return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
         return brenq_aq_debug_write_register(_VekBrenqHw(handle), offset, value);

@@ -652,6 +652,14 @@ TEST(PublicOperations, TraceAccessesAfterTheSlotHasAnswered) {
     EXPECT_EQ(trace.Count("FAILED to Write PHY Register page 0x0001, offset 0x00000002\n"), 1u);
 }
 
+TEST(NvmImageParameter, NeedsAPlaceForItsAnswer) {
+    EMPTY_ADAPTER adapter;
+    adapter.Handle->Extension->GetNvmImageParameter = [](uint32_t*) { return VEK_SUCCESS; };
+    uint32_t value = 0;
+    EXPECT_EQ(VekGetNvmImageParameter(adapter.Handle, &value), VEK_SUCCESS);
+    EXPECT_EQ(VekGetNvmImageParameter(adapter.Handle, nullptr), VEK_INVALID_PARAMETER);
+}
+
 TEST(VirtualFunctionRecord, IsTheLibrarysOrTheFamilysAndNeverBoth) {
     static VEK_VF_RECORD familys;
     EMPTY_ADAPTER adapter;

@@ -183,6 +183,7 @@ VEK_STATUS VekReadNvmFeatureConfig(VEK_ADAPTER_HANDLE handle, uint32_t element, 
 
 VEK_STATUS VekGetNvmImageParameter(VEK_ADAPTER_HANDLE handle, uint32_t* value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (value == nullptr) return VEK_INVALID_PARAMETER;
     return CallSlot(ExtensionOf(handle).GetNvmImageParameter, value);
 }
 

@@ -199,10 +199,15 @@ TEST(BrenqRegisters, GoThroughTheFirmwareUnlessItIsBypassed) {
                   VEK_SUCCESS);
         EXPECT_EQ(_VekBrenqReadRegisterViaAdminQ(bench.Handle, 0x1E4640, &value), VEK_SUCCESS);
         EXPECT_EQ(value, 0x8765'4321u);
-        EXPECT_EQ(_VekBrenqWriteRegisterViaAdminQ(bench.Handle, 0x400000, 0),
-                  VEK_INVALID_MAC_REGISTER);
-        EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x400000, 0), VEK_INVALID_MAC_REGISTER);
-        EXPECT_EQ(VekReadMacRegister32(bench.Handle, 0x400000, &value), VEK_INVALID_MAC_REGISTER);
+        for (const uint32_t offset : {0x3F'FFFDu, 0x3F'FFFFu, 0x40'0000u, UINT32_MAX}) {
+            EXPECT_EQ(_VekBrenqWriteRegisterViaAdminQ(bench.Handle, offset, 0),
+                      VEK_INVALID_MAC_REGISTER);
+            EXPECT_EQ(_VekBrenqReadRegisterViaAdminQ(bench.Handle, offset, &value),
+                      VEK_INVALID_MAC_REGISTER);
+            EXPECT_EQ(VekWriteMacRegister32(bench.Handle, offset, 0), VEK_INVALID_MAC_REGISTER);
+            EXPECT_EQ(VekReadMacRegister32(bench.Handle, offset, &value), VEK_INVALID_MAC_REGISTER);
+        }
+        EXPECT_EQ(VekReadMacRegister32(bench.Handle, 0x3F'FFFC, &value), VEK_SUCCESS);
         EXPECT_EQ(BrenqTraffic({0x1E4640}), c.traffic);
     }
 }

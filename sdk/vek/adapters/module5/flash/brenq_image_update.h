@@ -21,7 +21,9 @@ VEK_STATUS _VekBrenqWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* 
                                             uint32_t length, uint32_t options,
                                             VEK_FLASH_PROGRESS_CALLBACK progress);
 
-// Modules 7 and 13, in place and without a validation.
+// Modules 7 and 13, in place and without a validation: on purpose, the image is not compared with
+// the adapter. VekValidateImageForUpdate with every check but 0x2 tells the adapter's own image
+// from a foreign one.
 VEK_STATUS _VekBrenqWriteFlatFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                         uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress);
 

@@ -231,6 +231,8 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
     for (const auto& kind : kinds) {
         for (const REQUEST request : {LEAVE, RESET_LINK, ENTER}) {
             BRENQ_PHY_BENCH bench(kQlxAdapter);
+            VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
+            settings.LoopbackMode = 0;
             for (uint32_t frame = 1;; ++frame) {
                 SCOPED_TRACE(testing::Message() << kind.mode << " " << request << " " << frame);
                 ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, kind.mode));
@@ -240,7 +242,7 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
 
                 ASSERT_TRUE(
                     request == RESET_LINK
-                        ? VekResetLink(bench.Handle, nullptr, nullptr) == VEK_SUCCESS
+                        ? VekResetLink(bench.Handle, &settings, nullptr) == VEK_SUCCESS
                         : _VekBrenqSetLoopbackMode(bench.Handle, request == ENTER ? kind.mode : 0));
                 for (const uint32_t lane : kind.lanes) {
                     ASSERT_EQ((bench.Phy(kind.device, lane) & kind.bit) != 0, request == ENTER)

@@ -181,10 +181,10 @@ TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {
 TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
     uint32_t passed_over = 0;
     for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
-        BRENQ_LOOPBACK_BENCH bench;
-        const uint32_t blocks = MachineAllocations();
         for (uint32_t n = 1;; ++n) {
             SCOPED_TRACE(n);
+            BRENQ_LOOPBACK_BENCH bench;  // a VEB that stayed would shift the commands
+            const uint32_t blocks = MachineAllocations();
             VEK_VF_RECORD* vf = nullptr;
             MachineFail(event, n);
             const VEK_STATUS status = VekVfInitializeAdapter(bench.Handle, 1, &vf, 1);

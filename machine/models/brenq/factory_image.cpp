@@ -135,14 +135,6 @@ std::string_view KindOf(const MACHINE_DEVICE* device) {
     return MachineTextSetting(device, "nvm", "");
 }
 
-// The firmware that serves a flat NVM has one ID for a word of the port's address and for the word
-// before it in the serial address, so there the two overlap.
-ADDRESS SerialAddress(const IMAGE& image) {
-    const ADDRESS serial = image.Address(SERIAL, 0);
-    const ADDRESS port = image.Address(PORT, 0);
-    return KindOf(image.Device) == "flat" ? ADDRESS{port[1], port[2], serial[2]} : serial;
-}
-
 // A length word, then `stride` words for each function.
 void WriteAddressList(const IMAGE& image, uint32_t start, ADDRESS_KIND kind, uint32_t stride) {
     image.Set(start, {FUNCTIONS * stride});
@@ -179,7 +171,7 @@ void WriteAddressTable(const IMAGE& image) {
         return start;
     };
 
-    const ADDRESS serial = SerialAddress(image);
+    const ADDRESS serial = image.Address(SERIAL, 0);
     image.Set(add_section(SERIAL_ADDRESS_ENTRY, 2), {serial[0], serial[1], serial[2], 0});
     const uint32_t beginnings = add_section(PORT_ADDRESS_ENTRY, PORT_COUNT);
     WritePortAddresses(image, beginnings, add_section(PORT_ADDRESS_END_ENTRY, PORT_COUNT));
@@ -231,7 +223,7 @@ void WriteImmediateFields(const IMAGE& image) {
 
     for (uint32_t i = 0; i < ADDRESS_WORDS; i++) {
         add(PORT_ADDRESS_FIELD + ADDRESS_FIELD_STEP * i, image.Address(PORT, 0)[i]);
-        add(SERIAL_ADDRESS_FIELD + ADDRESS_FIELD_STEP * i, SerialAddress(image)[i]);
+        add(SERIAL_ADDRESS_FIELD + ADDRESS_FIELD_STEP * i, image.Address(SERIAL, 0)[i]);
     }
     for (uint32_t section = 0; section < 4; section++) {
         for (uint32_t mac = 0; mac < 2; mac++) {

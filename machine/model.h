@@ -1,5 +1,5 @@
 // What a device model is made of: its PCI function, registers, images, marks, DMA and interrupts.
-// plain_model.cpp is the smallest example. A model has no thread: what takes time remembers when
+// A family builds its model with kit/. A model has no thread: what takes time remembers when
 // it is due (MachineTime) and happens at the first access after that. The machine has logged an
 // access, let it fail and moved the clock before the model sees it.
 #pragma once
@@ -146,25 +146,13 @@ void MachineWaitForOtherProcess();
 
 // ---- Registers
 
-// Behaviour of one 32-bit register, as masks.
-struct MACHINE_REGISTER_RULE {
-    uint32_t Offset = 0;
-    uint32_t ResetValue = 0;
-    uint32_t ReadOnly = 0;
-    uint32_t ClearOnRead = 0;
-    uint32_t ClearOnOne = 0;
-    uint32_t SelfClearing = 0;  // fall Latency microseconds after they were written
-    uint32_t Latency = 0;
-};
-
-// 32-bit registers that keep what is written, as relaxed atomics; only those with a rule take a
-// lock. Untouched pages cost nothing. Outside the size, reads give all ones and writes are lost.
+// 32-bit registers that keep what is written, as relaxed atomics; behaviour comes from the kit.
+// Untouched pages cost nothing. Outside the size, reads give all ones and writes are lost.
 struct MACHINE_REGISTERS;
-MACHINE_REGISTERS* MachineNewRegisters(uint64_t size,
-                                       std::span<const MACHINE_REGISTER_RULE> rules = {});
+MACHINE_REGISTERS* MachineNewRegisters(uint64_t size);
 void MachineFreeRegisters(MACHINE_REGISTERS* registers);
 void MachineResetRegisters(MACHINE_REGISTERS* registers);
-// The driver's accesses, of any width and alignment, under the rules.
+// The driver's accesses, of any width and alignment.
 uint64_t MachineLoad(MACHINE_REGISTERS* registers, uint64_t offset, uint32_t bytes);
 void MachineStore(MACHINE_REGISTERS* registers, uint64_t offset, uint32_t bytes, uint64_t value);
 // The device's own view of the register that holds `offset`, which must lie inside.
@@ -173,8 +161,7 @@ std::atomic<uint32_t>& MachineCell(MACHINE_REGISTERS* registers, uint64_t offset
 // Family "plain": resource 0 is such a register file (Data), of size= bytes, else 4 MB; ports=
 // adds that many I/O ports as resource 2, which reach the same registers.
 extern const MACHINE_MODEL kPlainModel;
-MACHINE_DEVICE* MachineNewPlainDevice(const MACHINE_IDENTITY& identity,
-                                      std::span<const MACHINE_REGISTER_RULE> rules = {});
+MACHINE_DEVICE* MachineNewPlainDevice(const MACHINE_IDENTITY& identity);
 
 // ---- State that goes with the computer
 

@@ -66,8 +66,8 @@ void ExpectSaved(uint16_t code) {
 // A queue whose length is 0 is free for other tools.
 void ExpectToolsQueueFree() {
     for (const char* function : {"0:3:0.0", "0:3:0.1"}) {
-        EXPECT_EQ(BrenqModelRegister(MachineDevice(function), kToolsSendLength), 0u);
-        EXPECT_EQ(BrenqModelRegister(MachineDevice(function), kToolsReceiveLength), 0u);
+        EXPECT_EQ(ModelRegister(MachineDevice(function), kToolsSendLength), 0u);
+        EXPECT_EQ(ModelRegister(MachineDevice(function), kToolsReceiveLength), 0u);
     }
 }
 
@@ -127,7 +127,7 @@ TEST(SetLinkMode, SendsExactlyWhatIsNeeded) {
     EXPECT_EQ(BrenqModelNvmAccess(First()), 0u);
     ExpectToolsQueueFree();
     for (const uint32_t head_or_tail : {0x80340, 0x803C0, 0x80440, 0x804C0}) {
-        EXPECT_EQ(BrenqModelRegister(First(), head_or_tail), 0u);
+        EXPECT_EQ(ModelRegister(First(), head_or_tail), 0u);
     }
 }
 
@@ -186,7 +186,7 @@ TEST(SetLinkMode, AnAdapterThatCannotWriteConfigurationsAsksForANewerDriver) {
 // A word read hangs from the moment of the configuration write on, so that no checksum comes about.
 bool HangWordReads(BRENQ_MODEL_COMMAND& command) {
     if (command.Request.Opcode() == kWriteConfiguration)
-        BrenqModelForceBits(First(), 0xB6110, 1u << 31, 0);
+        ModelForceBits(First(), 0xB6110, 1u << 31, 0);
     return false;
 }
 

@@ -4,25 +4,13 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <mutex>
-#include <vector>
 
 #include "machine/bus/pci_bus.h"
 #include "machine/model.h"
 
-namespace {
-
-struct RULED_REGISTER : MACHINE_REGISTER_RULE {
-    uint64_t ClearsAt = 0;
-};
-
-}  // namespace
-
 struct MACHINE_REGISTERS {
     std::atomic<uint32_t>* Cells = nullptr;
     uint64_t Size = 0;
-    std::mutex Mutex;                   // for the registers with a rule
-    std::vector<RULED_REGISTER> Ruled;  // by offset
 };
 
 namespace {
@@ -38,25 +26,6 @@ void* MapZeros(void* address, uint64_t size) {
     std::abort();
 }
 
-void SetResetValues(MACHINE_REGISTERS& registers) {
-    for (RULED_REGISTER& rule : registers.Ruled) {
-        registers.Cells[rule.Offset / 4].store(rule.ResetValue, kRelaxed);
-        rule.ClearsAt = 0;
-    }
-}
-
-RULED_REGISTER* RuleOf(MACHINE_REGISTERS& registers, uint64_t index) {
-    const auto found =
-        std::ranges::lower_bound(registers.Ruled, index * 4, {}, &RULED_REGISTER::Offset);
-    return found != registers.Ruled.end() && found->Offset == index * 4 ? &*found : nullptr;
-}
-
-void ClearWhatIsDue(std::atomic<uint32_t>& cell, const RULED_REGISTER& rule) {
-    if (rule.SelfClearing != 0 && MachineTime() >= rule.ClearsAt) {
-        cell.fetch_and(~rule.SelfClearing, kRelaxed);
-    }
-}
-
 void Replace(std::atomic<uint32_t>& cell, uint32_t mask, uint32_t bits) {
     uint32_t old = cell.load(kRelaxed);
     while (!cell.compare_exchange_weak(old, (old & ~mask) | (bits & mask), kRelaxed)) {
@@ -66,32 +35,13 @@ void Replace(std::atomic<uint32_t>& cell, uint32_t mask, uint32_t bits) {
 // `lanes` masks the bytes that the access covers.
 uint32_t LoadCell(MACHINE_REGISTERS& registers, uint64_t index, uint32_t lanes) {
     if (index >= registers.Size / 4) return lanes;
-    std::atomic<uint32_t>& cell = registers.Cells[index];
-    const RULED_REGISTER* rule = RuleOf(registers, index);
-    if (rule == nullptr) return cell.load(kRelaxed) & lanes;
-
-    const std::lock_guard lock(registers.Mutex);
-    ClearWhatIsDue(cell, *rule);
-    return cell.fetch_and(~(rule->ClearOnRead & lanes), kRelaxed) & lanes;
+    return registers.Cells[index].load(kRelaxed) & lanes;
 }
 
 void StoreCell(MACHINE_REGISTERS& registers, uint64_t index, uint32_t lanes, uint32_t value) {
     if (index >= registers.Size / 4) return;
     std::atomic<uint32_t>& cell = registers.Cells[index];
-    RULED_REGISTER* rule = RuleOf(registers, index);
-    if (rule == nullptr) {
-        return lanes == UINT32_MAX ? cell.store(value, kRelaxed) : Replace(cell, lanes, value);
-    }
-
-    const std::lock_guard lock(registers.Mutex);
-    ClearWhatIsDue(cell, *rule);
-    const uint32_t ones = value & lanes;
-    // A written 0 stops nothing that is under way.
-    const uint32_t stored = lanes & ~rule->ReadOnly & ~rule->ClearOnOne & ~rule->SelfClearing;
-    const uint32_t started = ones & rule->SelfClearing;
-    const uint32_t cleared = ones & rule->ClearOnOne;
-    Replace(cell, stored | started | cleared, value & ~cleared);
-    if (started != 0) rule->ClearsAt = MachineTime() + rule->Latency;
+    return lanes == UINT32_MAX ? cell.store(value, kRelaxed) : Replace(cell, lanes, value);
 }
 
 // Calls visit(index, lanes, shift within the register, shift within the value) for each register
@@ -108,16 +58,10 @@ void ForEachCell(uint64_t offset, uint32_t bytes, VISIT visit) {
 
 }  // namespace
 
-MACHINE_REGISTERS* MachineNewRegisters(uint64_t size,
-                                       std::span<const MACHINE_REGISTER_RULE> rules) {
+MACHINE_REGISTERS* MachineNewRegisters(uint64_t size) {
     auto* registers = new MACHINE_REGISTERS;
     registers->Cells = static_cast<std::atomic<uint32_t>*>(MapZeros(nullptr, size));
     registers->Size = size;
-    for (const MACHINE_REGISTER_RULE& rule : rules) {
-        if (rule.Offset / 4 < size / 4) registers->Ruled.push_back({rule});
-    }
-    std::ranges::sort(registers->Ruled, {}, &RULED_REGISTER::Offset);
-    SetResetValues(*registers);
     return registers;
 }
 
@@ -128,9 +72,7 @@ void MachineFreeRegisters(MACHINE_REGISTERS* registers) {
 }
 
 void MachineResetRegisters(MACHINE_REGISTERS* registers) {
-    const std::lock_guard lock(registers->Mutex);
     MapZeros(registers->Cells, registers->Size);
-    SetResetValues(*registers);
 }
 
 uint64_t MachineLoad(MACHINE_REGISTERS* registers, uint64_t offset, uint32_t bytes) {

@@ -37,8 +37,7 @@ void Free(MACHINE_DEVICE* device) { MachineFreeRegisters(Registers(device)); }
 constinit const MACHINE_MODEL kPlainModel = {"plain", Create, Read,        Write,
                                              Reset,   Free,   "size ports"};
 
-MACHINE_DEVICE* MachineNewPlainDevice(const MACHINE_IDENTITY& identity,
-                                      std::span<const MACHINE_REGISTER_RULE> rules) {
+MACHINE_DEVICE* MachineNewPlainDevice(const MACHINE_IDENTITY& identity) {
     MACHINE_DEVICE* device = MachineNewDevice(identity);
     const uint64_t size = MachineNumberSetting(device, "size", kUsualSize, kLargestSize);
     const uint64_t ports = MachineNumberSetting(device, "ports", 0, kMostPorts);
@@ -48,6 +47,6 @@ MACHINE_DEVICE* MachineNewPlainDevice(const MACHINE_IDENTITY& identity,
     MachineAddRegisterWindow(device);
     // A size that was refused has left no resource.
     const uint64_t granted = device->Resources[kRegisterResource].Size;
-    device->Data = MachineNewRegisters(granted != 0 ? granted : kUsualSize, rules);
+    device->Data = MachineNewRegisters(granted != 0 ? granted : kUsualSize);
     return device;
 }

@@ -2,7 +2,7 @@
 #include <array>
 #include <cstring>
 
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 
 namespace brenq_model {
 namespace {
@@ -78,15 +78,15 @@ uint16_t ReadBlock(FUNCTION& function, COMMAND& command) {
 }
 
 uint16_t FinishConfiguration(FUNCTION& function, COMMAND& command) {
-    BRENQ_MODEL_SWITCHES& switches = function.Controller->Switches;
+    BRENQ_MODEL_SWITCHES& switches = SwitchesOf(*function.Controller);
     switches.AlternateConfigurationOpen = false;
     command.Put(FINISH_FLAGS, switches.AlternateConfigurationNeedsReset ? RESET_NEEDED : 0);
     return BRENQ_MODEL_DONE;
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0900, WriteDwords}, {0x0901, WriteBlock},          {0x0902, ReadDwords},
-    {0x0903, ReadBlock},   {0x0904, FinishConfiguration},
+    Command<WriteDwords>(0x0900), Command<WriteBlock>(0x0901),          Command<ReadDwords>(0x0902),
+    Command<ReadBlock>(0x0903),   Command<FinishConfiguration>(0x0904),
 };
 
 void Reset(FUNCTION& function, RESET kind) {

@@ -19,6 +19,7 @@
 #include <span>
 #include <vector>
 
+#include "machine/kit/inspect.h"
 #include "machine/machine.h"
 
 extern const MACHINE_MODEL kBrenqModel;
@@ -135,16 +136,8 @@ uint32_t BrenqModelNvmAccess(MACHINE_DEVICE* device);
 // The mark that a process holds while it owns the NVM, for MachineOtherProcessHoldsMark.
 const char* BrenqModelNvmMark(MACHINE_DEVICE* device);
 
-// ---- Registers
+// ---- Registers: see "machine/kit/inspect.h"
 
-// As the host would read it now, with whatever a read sets off.
-uint32_t BrenqModelRegister(MACHINE_DEVICE* device, uint32_t offset);
-// Stores a value, also in a read-only register, and sets nothing off. A register whose value the
-// model computes is changed with BrenqModelForceBits.
-void BrenqModelSetRegister(MACHINE_DEVICE* device, uint32_t offset, uint32_t value);
-// From now on the bits of `mask` read as in `bits`: a busy bit that never falls, a dead register.
-// A mask of 0 takes that back.
-void BrenqModelForceBits(MACHINE_DEVICE* device, uint32_t offset, uint32_t mask, uint32_t bits);
 // Whether a transmit queue, counted over the whole controller, was asked to prepare its disable.
 bool BrenqModelIsQueuePredisabled(MACHINE_DEVICE* device, uint32_t queue);
 

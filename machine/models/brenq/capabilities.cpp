@@ -1,5 +1,5 @@
 // The lists of what the controller and one of its functions can do.
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 #include "machine/models/brenq/function.h"
 
 namespace brenq_model {
@@ -33,16 +33,16 @@ enum CAPABILITY_ID : uint16_t {
 };
 
 // The list for `owners`, as `function` gets it.
-std::vector<BRENQ_MODEL_CAPABILITY> Capabilities(const FUNCTION& function,
+std::vector<BRENQ_MODEL_CAPABILITY> Capabilities(FUNCTION& function,
                                                  std::span<FUNCTION* const> owners) {
-    const CONTROLLER& controller = *function.Controller;
+    CONTROLLER& controller = *function.Controller;
     const uint32_t count = owners.size();
-    const FUNCTION& first = *owners.front();
+    FUNCTION& first = *owners.front();
     uint32_t valid_functions = 0;
     for (const FUNCTION* other : controller.Functions) valid_functions |= Bit(other->Number);
     uint32_t queues = 0;
-    for (const FUNCTION* owner : owners) queues += owner->QueueCount;
-    const uint32_t open = controller.Switches.AlternateConfigurationOpen;
+    for (FUNCTION* owner : owners) queues += QueuesOf(*owner).Count;
+    const uint32_t open = SwitchesOf(controller).AlternateConfigurationOpen;
 
     std::vector<BRENQ_MODEL_CAPABILITY> list = {
         {VALID_FUNCTIONS, valid_functions},
@@ -51,12 +51,12 @@ std::vector<BRENQ_MODEL_CAPABILITY> Capabilities(const FUNCTION& function,
          first.Number * VIRTUAL_FUNCTIONS_PER_FUNCTION},
         {VSIS, count * 64},
         {RECEIVE_SCALING, 512, 6},
-        {RECEIVE_QUEUES, queues, 0, first.FirstQueue},
-        {TRANSMIT_QUEUES, queues, 0, first.FirstQueue},
+        {RECEIVE_QUEUES, queues, 0, QueuesOf(first).First},
+        {TRANSMIT_QUEUES, queues, 0, QueuesOf(first).First},
         {INTERRUPTS, count * INTERRUPTS_PER_FUNCTION},
         {VIRTUAL_INTERRUPTS, INTERRUPTS_PER_VIRTUAL_FUNCTION},
         {TIME_SYNC, 1},
-        {RDMA, controller.SecondGeneration},
+        {RDMA, IsSecondGeneration(controller)},
         {PHY_BUS, 1, 0, function.Port},
         {UPDATE_RULES, 0},
         {PARTITIONING, open, open, open},
@@ -66,7 +66,7 @@ std::vector<BRENQ_MODEL_CAPABILITY> Capabilities(const FUNCTION& function,
             list.push_back({LED_PIN, 1, 0, FIRST_LED_PIN + owner->Port * LEDS_PER_PORT + led});
         }
     }
-    const auto& extra = controller.Switches.ExtraCapabilities;
+    const auto& extra = SwitchesOf(controller).ExtraCapabilities;
     list.insert(list.end(), extra.begin(), extra.end());
     return list;
 }
@@ -97,8 +97,8 @@ uint16_t ListForController(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x000A, ListForFunction},
-    {0x000B, ListForController},
+    Command<ListForFunction>(0x000A),
+    Command<ListForController>(0x000B),
 };
 
 }  // namespace

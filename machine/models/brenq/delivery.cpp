@@ -59,7 +59,7 @@ void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame, const HE
         queue = FIRST_QUEUE.Of(map) + entry % Bit(QUEUE_COUNT_EXPONENT.Of(map));
     }
     const uint32_t base = IsMain(function, vsi) ? 0 : vsi.VirtualFunction + 1;
-    const RECEPTION reception = base + *queue < function.QueueCount
+    const RECEPTION reception = base + *queue < QueuesOf(function).Count
                                     ? ReceiveFrame(function, base + *queue, frame)
                                     : RECEPTION::QUEUE_OFF;
     if (reception == RECEPTION::STORED) {

@@ -189,8 +189,8 @@ constexpr REGISTER kRegisters[] = {
      .Shared = true,
      .Read = ReadData,
      .Write = WriteData},
-    {.Offset = PHY_ADDRESSES, .Count = PORT_COUNT, .Shared = true, .Write = ReadOnly},
-    {.Offset = PIN_LEVELS, .Shared = true, .Write = ReadOnly},
+    {.Offset = PHY_ADDRESSES, .Count = PORT_COUNT, .Shared = true, .ReadOnly = ALL_BITS},
+    {.Offset = PIN_LEVELS, .Shared = true, .ReadOnly = ALL_BITS},
     {.Offset = PIN_ORDER, .Write = WritePinOrder},
 };
 

@@ -347,7 +347,7 @@ void WriteAreas(const IMAGE& image, std::span<const AREA> areas) {
 std::span<const AREA> AreasOf(const MACHINE_DEVICE* device) {
     if (KindOf(device) == "flat") return kFlatAreas;
     const CONTROLLER& controller = *static_cast<const FUNCTION*>(device->Data)->Controller;
-    if (controller.SecondGeneration) return kSecondGenerationAreas;
+    if (IsSecondGeneration(controller)) return kSecondGenerationAreas;
     return kFirstGenerationAreas;
 }
 

@@ -2,7 +2,7 @@
 // accepts.
 #include <optional>
 
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 #include "machine/models/brenq/forwarding.h"
 #include "machine/models/brenq/shadow_ram.h"
 
@@ -44,7 +44,7 @@ uint16_t AcceptWithZeros(FUNCTION& function, COMMAND& command) {
 }
 
 uint16_t GetVersion(FUNCTION& function, COMMAND& command) {
-    const BRENQ_MODEL_SWITCHES& switches = function.Controller->Switches;
+    const BRENQ_MODEL_SWITCHES& switches = SwitchesOf(*function.Controller);
     command.Put(FIRMWARE_BUILD, switches.FirmwareBuild);
     command.Put(FIRMWARE_MAJOR, switches.FirmwareMajor);
     command.Put(FIRMWARE_MINOR, switches.FirmwareMinor);
@@ -128,34 +128,30 @@ uint16_t SetAddress(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0001, GetVersion},
-    {0x0107, GetAddresses},
-    {0x0108, SetAddress},
-    {0x0206, GetRegister},
-    {0x0207, SetRegister},
-    {0xFF03, GetRegister},
-    {0xFF04, SetRegister},
+    Command<GetVersion>(0x0001), Command<GetAddresses>(0x0107), Command<SetAddress>(0x0108),
+    Command<GetRegister>(0x0206), Command<SetRegister>(0x0207), Command<GetRegister>(0xFF03),
+    Command<SetRegister>(0xFF04),
 
     // Without any effect that the host could see.
     // clang-format off
-    {0x0002, Accept}, {0x0003, Accept}, {0x0004, Accept},
-    {0x0104, Accept}, {0x0105, Accept}, {0x0110, Accept}, {0x0120, Accept}, {0x0121, Accept},
-    {0x0201, Accept}, {0x0202, Accept}, {0x0203, Accept}, {0x0205, Accept}, {0x0220, Accept},
-    {0x0252, Accept}, {0x0253, Accept}, {0x0255, Accept}, {0x0256, Accept}, {0x0257, Accept},
-    {0x0258, Accept}, {0x0259, Accept}, {0x0260, Accept}, {0x0261, Accept},
-    {0x0301, Accept}, {0x0302, Accept},
-    {0x0400, Accept}, {0x0406, Accept}, {0x0407, Accept}, {0x0410, Accept}, {0x0413, Accept},
-    {0x0414, Accept}, {0x0415, Accept}, {0x0416, Accept}, {0x0417, Accept}, {0x041C, Accept},
-    {0x041D, Accept},
-    {0x0614, Accept}, {0x0616, Accept}, {0x0618, Accept},
-    {0x0905, Accept}, {0x0906, Accept},
-    {0x0A01, Accept}, {0x0A02, Accept}, {0x0A03, Accept}, {0x0A04, Accept}, {0x0A05, Accept},
-    {0x0A06, Accept}, {0x0A08, Accept}, {0x0A09, Accept},
-    {0xFF07, Accept},
-    {0x0204, AcceptWithZeros}, {0x0408, AcceptWithZeros}, {0x040A, AcceptWithZeros},
-    {0x0418, AcceptWithZeros}, {0x0419, AcceptWithZeros}, {0x041A, AcceptWithZeros},
-    {0x0A00, AcceptWithZeros}, {0x0A07, AcceptWithZeros},
-    {0xFF08, AcceptWithZeros},
+    Command<Accept>(0x0002), Command<Accept>(0x0003), Command<Accept>(0x0004),
+    Command<Accept>(0x0104), Command<Accept>(0x0105), Command<Accept>(0x0110), Command<Accept>(0x0120), Command<Accept>(0x0121),
+    Command<Accept>(0x0201), Command<Accept>(0x0202), Command<Accept>(0x0203), Command<Accept>(0x0205), Command<Accept>(0x0220),
+    Command<Accept>(0x0252), Command<Accept>(0x0253), Command<Accept>(0x0255), Command<Accept>(0x0256), Command<Accept>(0x0257),
+    Command<Accept>(0x0258), Command<Accept>(0x0259), Command<Accept>(0x0260), Command<Accept>(0x0261),
+    Command<Accept>(0x0301), Command<Accept>(0x0302),
+    Command<Accept>(0x0400), Command<Accept>(0x0406), Command<Accept>(0x0407), Command<Accept>(0x0410), Command<Accept>(0x0413),
+    Command<Accept>(0x0414), Command<Accept>(0x0415), Command<Accept>(0x0416), Command<Accept>(0x0417), Command<Accept>(0x041C),
+    Command<Accept>(0x041D),
+    Command<Accept>(0x0614), Command<Accept>(0x0616), Command<Accept>(0x0618),
+    Command<Accept>(0x0905), Command<Accept>(0x0906),
+    Command<Accept>(0x0A01), Command<Accept>(0x0A02), Command<Accept>(0x0A03), Command<Accept>(0x0A04), Command<Accept>(0x0A05),
+    Command<Accept>(0x0A06), Command<Accept>(0x0A08), Command<Accept>(0x0A09),
+    Command<Accept>(0xFF07),
+    Command<AcceptWithZeros>(0x0204), Command<AcceptWithZeros>(0x0408), Command<AcceptWithZeros>(0x040A),
+    Command<AcceptWithZeros>(0x0418), Command<AcceptWithZeros>(0x0419), Command<AcceptWithZeros>(0x041A),
+    Command<AcceptWithZeros>(0x0A00), Command<AcceptWithZeros>(0x0A07),
+    Command<AcceptWithZeros>(0xFF08),
     // clang-format on
 };
 

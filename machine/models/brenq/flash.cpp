@@ -47,17 +47,18 @@ constexpr uint64_t NEAR_WINDOW = 0x40'0000;
 constexpr uint64_t FAR_WINDOW = 0x80'0000;
 
 struct FLASH {
-    MACHINE_SERIAL_FLASH Part;
     uint32_t PowerOnWindow = 0;
     uint64_t ProgrammerDoneAt = 0;
 };
 
 FLASH& FlashOf(FUNCTION& function) { return function.Controller->State.Of<FLASH>(); }
 
+MACHINE_SERIAL_FLASH& PartOf(FUNCTION& function) { return FlashPartOf(*function.Controller).Part; }
+
 uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
-    const MACHINE_SERIAL_FLASH& part = FlashOf(function).Part;
+    const MACHINE_SERIAL_FLASH& part = PartOf(function);
     uint32_t value = Cell(function, offset);
-    if (!function.Controller->Blank) value |= NVM_VALID;
+    if (!NvmModeOf(*function.Controller).Blank) value |= NVM_VALID;
     if (MachineSerialFlashBusy(&part)) value |= ERASING;
     if (!(value & PINS_WANTED)) return value;
     return value | PINS_GRANTED | (MachineSerialFlashOutput(&part) ? PIN_FROM_PART : 0);
@@ -93,7 +94,7 @@ void WriteProgrammer(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 constexpr REGISTER kRegisters[] = {
-    {.Offset = FLASH_ID, .Shared = true, .Write = ReadOnly},
+    {.Offset = FLASH_ID, .Shared = true, .ReadOnly = ALL_BITS},
     {.Offset = FLASH_CONTROL,
      .PowerOnValue = PIN_DESELECT,
      .Shared = true,
@@ -139,56 +140,44 @@ uint16_t UsualId(uint32_t megabytes) {
 bool Create(FUNCTION& function) {
     if (!IsFirst(function)) return true;
     MACHINE_DEVICE* device = function.Device;
-    const uint32_t usual_megabytes = function.Controller->SecondGeneration ? 8 : 4;
+    const uint32_t usual_megabytes = IsSecondGeneration(*function.Controller) ? 8 : 4;
     const uint32_t megabytes = MachineNumberSetting(device, "flash", usual_megabytes, 8);
     if (!std::has_single_bit(megabytes)) return MachineRefuse("flash= is 1, 2, 4 or 8");
     if (!IsKnownImageKind(device)) return MachineRefuse("nvm= is far-metadata, flat or erased");
 
-    FLASH& flash = FlashOf(function);
+    MACHINE_SERIAL_FLASH& part = PartOf(function);
     const uint16_t id = MachineNumberSetting(device, "flashid", UsualId(megabytes), UINT16_MAX);
-    flash.Part.Size = megabytes * MEGABYTE;
-    flash.Part.Id[0] = static_cast<uint8_t>(id >> 8);
-    flash.Part.Id[1] = static_cast<uint8_t>(id);
-    flash.Part.Id[2] = static_cast<uint8_t>(std::countr_zero(flash.Part.Size));
-    flash.Part.ProgramTime = 0;  // the controller holds the host's access until a byte is in
-    flash.Part.Bytes = MachineMapImage(device, "image", flash.Part.Size, WriteFactoryImage);
-    flash.PowerOnWindow = WindowSetting(device, flash.Part.Size);
-    return flash.Part.Bytes != nullptr;
+    part.Size = megabytes * MEGABYTE;
+    part.Id[0] = static_cast<uint8_t>(id >> 8);
+    part.Id[1] = static_cast<uint8_t>(id);
+    part.Id[2] = static_cast<uint8_t>(std::countr_zero(part.Size));
+    part.ProgramTime = 0;  // the controller holds the host's access until a byte is in
+    part.Bytes = MachineMapImage(device, "image", part.Size, WriteFactoryImage);
+    FlashOf(function).PowerOnWindow = WindowSetting(device, part.Size);
+    FlashPartOf(*function.Controller).BeforeChange = [](CONTROLLER& controller) {
+        DetachShadowRam(controller);
+    };
+    return part.Bytes != nullptr;
 }
 
 void Reset(FUNCTION& function, RESET kind) {
     if (kind != RESET::POWER || !IsFirst(function)) return;
-    FLASH& flash = FlashOf(function);
-    flash.Part.State = {};
-    Cell(function, FLASH_ID) =
-        FLASH_ID_MAKER.With(flash.Part.Id[0]) | FLASH_ID_TYPE.With(flash.Part.Id[1]);
-    Cell(function, WINDOW_CONTROL) = flash.PowerOnWindow;
+    MACHINE_SERIAL_FLASH& part = PartOf(function);
+    part.State = {};
+    Cell(function, FLASH_ID) = FLASH_ID_MAKER.With(part.Id[0]) | FLASH_ID_TYPE.With(part.Id[1]);
+    Cell(function, WINDOW_CONTROL) = FlashOf(function).PowerOnWindow;
 }
 
 }  // namespace
 
 extern const TOPIC kFlashTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
-std::span<uint8_t> FlashBytes(CONTROLLER& controller) {
-    const MACHINE_SERIAL_FLASH& part = controller.State.Of<FLASH>().Part;
-    return {part.Bytes, part.Size};
-}
-
-MACHINE_SERIAL_FLASH* FlashPartToChange(CONTROLLER& controller) {
-    DetachShadowRam(controller);
-    return &controller.State.Of<FLASH>().Part;
-}
-
-bool IsFlashBusy(CONTROLLER& controller) {
-    return MachineSerialFlashBusy(&controller.State.Of<FLASH>().Part);
-}
-
 uint64_t SpaceWithFlashWindow(CONTROLLER& controller) {
     return 2 * WindowStart(controller.State.Of<FLASH>().PowerOnWindow);
 }
 
 uint64_t ReadFlashWindow(FUNCTION& function, uint64_t offset, uint32_t bytes) {
-    const MACHINE_SERIAL_FLASH& part = FlashOf(function).Part;
+    const MACHINE_SERIAL_FLASH& part = PartOf(function);
     uint32_t address;
     const bool answers =
         FindInWindow(function, offset, bytes, &address) && !MachineSerialFlashBusy(&part);
@@ -201,7 +190,8 @@ uint64_t ReadFlashWindow(FUNCTION& function, uint64_t offset, uint32_t bytes) {
 
 void WriteFlashWindow(FUNCTION& function, uint64_t offset, uint32_t bytes, uint64_t value) {
     uint32_t address;
-    if (!function.Controller->Blank || !FindInWindow(function, offset, bytes, &address)) return;
+    if (!NvmModeOf(*function.Controller).Blank || !FindInWindow(function, offset, bytes, &address))
+        return;
     for (uint32_t i = 0; i < bytes; i++) {
         MachineSerialFlashProgram(FlashPartToChange(*function.Controller), address + i,
                                   static_cast<uint8_t>(value >> 8 * i));

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "machine/models/brenq/core/reset.h"
 #include "machine/models/brenq/flash.h"
-#include "machine/models/brenq/reset.h"
 #include "machine/models/brenq/shadow_ram.h"
 
 namespace brenq_model {
@@ -89,7 +89,8 @@ void FinishModule(FUNCTION& function, const COMMAND& command, const NVM_TRANSFER
     }
     SwitchOver(controller, module, event.Module);
     if (module == FIRMWARE_POINTER) {
-        AnnounceReset(function, RESET::FIRMWARE, controller.Switches.EventLatency + RESET_NOTICE);
+        AnnounceReset(function, RESET::FIRMWARE,
+                      SwitchesOf(controller).EventLatency + RESET_NOTICE);
     }
 }
 
@@ -103,7 +104,7 @@ uint16_t Erase(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0702, Erase},
+    Command<Erase>(0x0702),
 };
 
 }  // namespace

@@ -3,7 +3,8 @@
 
 #include <algorithm>
 #include <bitset>
-#include <string_view>
+
+#include "machine/models/brenq/core/reset.h"
 
 namespace brenq_model {
 namespace {
@@ -21,6 +22,7 @@ constexpr uint32_t PURPOSE_LED = 1;
 constexpr uint32_t kLedModes[LEDS_PER_PORT] = {10, 1};  // the first is not the host's to change
 
 constexpr uint32_t MICROSECOND_TIMER = 0x8'81BC;
+constexpr uint32_t FUNCTION_RESET = 0x9'2400;
 constexpr uint32_t FUNCTION_NUMBER = 0x9'C000;
 
 constexpr uint32_t PORT_STATE = 0xB'8120;
@@ -69,7 +71,7 @@ void WriteAccessMode(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 uint32_t ReadTimer(FUNCTION& function, uint32_t offset) {
-    return static_cast<uint32_t>(MachineTime()) + function.Controller->Switches.TimerOffset;
+    return static_cast<uint32_t>(MachineTime()) + SwitchesOf(*function.Controller).TimerOffset;
 }
 
 uint32_t ReadPortState(FUNCTION& function, uint32_t offset) {
@@ -96,33 +98,33 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = ACCESS_MODE, .Write = WriteAccessMode},
     {.Offset = PIN_CONTROL, .Count = PIN_COUNT, .Shared = true},
     {.Offset = MICROSECOND_TIMER, .Read = ReadTimer},
-    {.Offset = FUNCTION_NUMBER, .Write = ReadOnly},
+    {.Offset = FUNCTION_RESET, .Write = WriteFunctionReset},
+    {.Offset = FUNCTION_NUMBER, .ReadOnly = ALL_BITS},
     {.Offset = PORT_STATE, .Count = PORT_COUNT, .Read = ReadPortState},
     {.Offset = INTERRUPT_COUNTS,
      .PowerOnValue = INTERRUPTS_OF_VIRTUAL_FUNCTION.With(INTERRUPTS_PER_VIRTUAL_FUNCTION) |
                      INTERRUPTS_OF_FUNCTION.With(INTERRUPTS_PER_FUNCTION),
-     .Write = ReadOnly},
-    {.Offset = BUS_FEATURES, .PowerOnValue = WIDE_FUNCTION_NUMBERS, .Write = ReadOnly},
-    {.Offset = FILTER_MEMORY, .PowerOnValue = 0x2000, .Write = ReadOnly},
+     .ReadOnly = ALL_BITS},
+    {.Offset = BUS_FEATURES, .PowerOnValue = WIDE_FUNCTION_NUMBERS, .ReadOnly = ALL_BITS},
+    {.Offset = FILTER_MEMORY, .PowerOnValue = 0x2000, .ReadOnly = ALL_BITS},
     {.Offset = PREDISABLE,
      .Count = CONTROLLER_QUEUES / QUEUES_PER_PREDISABLE,
      .Shared = true,
      .Write = WritePredisable},
-    {.Offset = QUEUE_RANGE, .Write = ReadOnly},
-    {.Offset = PORT_NUMBER, .Write = ReadOnly},
-    {.Offset = VIRTUAL_FUNCTION_RANGE, .Write = ReadOnly},
+    {.Offset = QUEUE_RANGE, .ReadOnly = ALL_BITS},
+    {.Offset = PORT_NUMBER, .ReadOnly = ALL_BITS},
+    {.Offset = VIRTUAL_FUNCTION_RANGE, .ReadOnly = ALL_BITS},
     {.Offset = FUNCTION_COUNT, .Read = ReadFunctionCount},
     {.Offset = FRAME_LIMITS, .PowerOnValue = LONGEST_FRAME.With(12'288)},
 };
 
 bool Create(FUNCTION& function) {
-    function.Number = function.Device->Place.Function;
     function.Port = function.Number % PORT_COUNT;
-    for (const FUNCTION* other : function.Controller->Functions) {
-        function.FirstQueue += other->QueueCount;
+    for (FUNCTION* other : function.Controller->Functions) {
+        QueuesOf(function).First += QueuesOf(*other).Count;
     }
-    const uint32_t left = CONTROLLER_QUEUES - function.FirstQueue;
-    function.QueueCount =
+    const uint32_t left = CONTROLLER_QUEUES - QueuesOf(function).First;
+    QueuesOf(function).Count =
         MachineNumberSetting(function.Device, "queues", std::min(DEFAULT_QUEUES, left), left);
     return true;
 }
@@ -135,10 +137,10 @@ void SetUpLeds(FUNCTION& function) {
     }
 }
 
-uint32_t QueueRange(const FUNCTION& function) {
-    if (function.QueueCount == 0) return 0;
-    return RANGE_VALID | LAST_QUEUE.With(function.FirstQueue + function.QueueCount - 1) |
-           FIRST_QUEUE.With(function.FirstQueue);
+uint32_t QueueRange(FUNCTION& function) {
+    if (QueuesOf(function).Count == 0) return 0;
+    return RANGE_VALID | LAST_QUEUE.With(QueuesOf(function).First + QueuesOf(function).Count - 1) |
+           FIRST_QUEUE.With(QueuesOf(function).First);
 }
 
 uint32_t VirtualFunctionRange(const FUNCTION& function) {
@@ -149,7 +151,9 @@ uint32_t VirtualFunctionRange(const FUNCTION& function) {
 
 void Reset(FUNCTION& function, RESET kind) {
     auto& predisabled = function.Controller->State.Of<PREDISABLED>().Queues;
-    for (uint32_t i = 0; i < function.QueueCount; i++) predisabled.reset(function.FirstQueue + i);
+    for (uint32_t i = 0; i < QueuesOf(function).Count; i++)
+        predisabled.reset(QueuesOf(function).First + i);
+    Cell(function, FUNCTION_RESET) = 0;
     if (kind != RESET::POWER) return;
     const bool direct = MachineNumberSetting(function.Device, "direct", 0, 1) != 0;
     Cell(function, ACCESS_MODE) = direct ? ACCESS_DIRECT : 0;
@@ -165,11 +169,8 @@ void Reset(FUNCTION& function, RESET kind) {
 extern const TOPIC kFunctionTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
 bool IsQueuePredisabled(FUNCTION& function, uint32_t queue) {
-    return function.Controller->State.Of<PREDISABLED>().Queues.test(function.FirstQueue + queue);
-}
-
-bool IsHeldByAnotherAgent(const FUNCTION& function, const char* what) {
-    return std::string_view(MachineTextSetting(function.Device, "hold", "")) == what;
+    return function.Controller->State.Of<PREDISABLED>().Queues.test(QueuesOf(function).First +
+                                                                    queue);
 }
 
 }  // namespace brenq_model

@@ -1,4 +1,4 @@
-// What every function is given of its controller, beside the queues of FUNCTION.
+// What every function is given of its controller, beside its queues.
 #pragma once
 #include "machine/models/brenq/controller.h"
 
@@ -13,8 +13,5 @@ constexpr uint32_t LEDS_PER_PORT = 2;
 
 // Whether a transmit queue of the function was asked to prepare its disable.
 bool IsQueuePredisabled(FUNCTION& function, uint32_t queue);
-
-// Whether the hold= of the line names this.
-bool IsHeldByAnotherAgent(const FUNCTION& function, const char* what);
 
 }  // namespace brenq_model

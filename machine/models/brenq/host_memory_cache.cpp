@@ -68,12 +68,12 @@ uint64_t BusAddress(FUNCTION& function, uint64_t place) {
 
 constexpr REGISTER kRegisters[] = {
     {.Offset = SEGMENT_COMMAND, .Write = WriteCommand},
-    {.Offset = TRANSMIT_AREA.SizeExponent, .PowerOnValue = 7, .Write = ReadOnly},
-    {.Offset = MOST_QUEUE_CONTEXTS, .PowerOnValue = MOST_QUEUES, .Write = ReadOnly},
-    {.Offset = RECEIVE_AREA.SizeExponent, .PowerOnValue = 5, .Write = ReadOnly},
-    {.Offset = FCOE_CONTEXT_EXPONENT, .PowerOnValue = 6, .Write = ReadOnly},
-    {.Offset = MOST_FCOE_CONTEXTS, .PowerOnValue = 0x1'0000, .Write = ReadOnly},
-    {.Offset = FCOE_FILTER_EXPONENT, .PowerOnValue = 6, .Write = ReadOnly},
+    {.Offset = TRANSMIT_AREA.SizeExponent, .PowerOnValue = 7, .ReadOnly = ALL_BITS},
+    {.Offset = MOST_QUEUE_CONTEXTS, .PowerOnValue = MOST_QUEUES, .ReadOnly = ALL_BITS},
+    {.Offset = RECEIVE_AREA.SizeExponent, .PowerOnValue = 5, .ReadOnly = ALL_BITS},
+    {.Offset = FCOE_CONTEXT_EXPONENT, .PowerOnValue = 6, .ReadOnly = ALL_BITS},
+    {.Offset = MOST_FCOE_CONTEXTS, .PowerOnValue = 0x1'0000, .ReadOnly = ALL_BITS},
+    {.Offset = FCOE_FILTER_EXPONENT, .PowerOnValue = 6, .ReadOnly = ALL_BITS},
 };
 
 void Reset(FUNCTION& function, RESET kind) { function.State.Of<CACHE>().Segments.clear(); }

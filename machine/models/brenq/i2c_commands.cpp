@@ -78,7 +78,7 @@ constexpr REGISTER kRegisters[] = {
 };
 
 bool Create(FUNCTION& function) {
-    if (IsFirst(function) && function.Controller->SecondGeneration) {
+    if (IsFirst(function) && IsSecondGeneration(*function.Controller)) {
         BusesOf(function).Bus[PHY_ID_NVM_BUS].Devices[PHY_ID_NVM].fill(0xFF);
     }
     return true;

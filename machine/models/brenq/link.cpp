@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 #include "machine/models/brenq/external_phy.h"
 #include "machine/models/brenq/forwarding.h"
 
@@ -212,8 +212,9 @@ constexpr REGISTER kRegisters[] = {
 };
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0600, GetAbilities}, {0x0601, Configure},    {0x0603, ConfigureMac}, {0x0605, Renegotiate},
-    {GET_LINK, GetLink},    {0x0613, SetEventMask}, {0x0622, SetPhyDebug},
+    Command<GetAbilities>(0x0600), Command<Configure>(0x0601), Command<ConfigureMac>(0x0603),
+    Command<Renegotiate>(0x0605),  Command<GetLink>(GET_LINK), Command<SetEventMask>(0x0613),
+    Command<SetPhyDebug>(0x0622),
 };
 
 // The cable and what the PHY can do outlast every reset; its settings those below a global one.

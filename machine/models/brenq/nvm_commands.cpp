@@ -55,12 +55,12 @@ uint16_t Read(FUNCTION& function, COMMAND& command) {
     return BRENQ_MODEL_DONE;
 }
 
-bool TouchesReadOnlyWord(const CONTROLLER& controller, const NVM_TRANSFER& transfer) {
+bool TouchesReadOnlyWord(CONTROLLER& controller, const NVM_TRANSFER& transfer) {
     const auto touched = [&](uint32_t word) {
         return 2 * word - transfer.Offset < transfer.Length;
     };
     return std::ranges::any_of(kModulePointers, touched) ||
-           std::ranges::any_of(controller.Switches.ReadOnlyWords, touched);
+           std::ranges::any_of(SwitchesOf(controller).ReadOnlyWords, touched);
 }
 
 uint16_t WriteShadowRam(FUNCTION& function, COMMAND& command, const NVM_TRANSFER& transfer) {
@@ -152,10 +152,10 @@ uint16_t WriteSettings(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0701, Read},
-    {0x0703, Write},
-    {0x0704, ReadSettings},
-    {0x0705, WriteSettings},
+    Command<Read>(0x0701),
+    Command<Write>(0x0703),
+    Command<ReadSettings>(0x0704),
+    Command<WriteSettings>(0x0705),
 };
 
 }  // namespace
@@ -169,14 +169,14 @@ NVM_TRANSFER TransferOf(const COMMAND& command) {
 }
 
 uint16_t CheckNvmAccess(FUNCTION& function, NVM_ACCESS needed) {
-    if (function.Controller->Blank) return BRENQ_MODEL_NO_NVM;
+    if (NvmModeOf(*function.Controller).Blank) return BRENQ_MODEL_NO_NVM;
     if (NvmLockedByOthers(function) != 0) return BRENQ_MODEL_BUSY;
     return NvmAccess(function) >= needed ? BRENQ_MODEL_DONE : BRENQ_MODEL_NOT_OWNER;
 }
 
 void CompleteWithEvent(FUNCTION& function, const COMMAND& command, NVM_TRANSFER transfer,
                        const std::function<void()>& work) {
-    const BRENQ_MODEL_SWITCHES& switches = function.Controller->Switches;
+    const BRENQ_MODEL_SWITCHES& switches = SwitchesOf(*function.Controller);
     const uint16_t opcode = command.Request.Opcode();
     const bool fails = MachineCommandFails(function.Device, BRENQ_MODEL_EVENT + opcode,
                                            Get(command.Request.Bytes, TRANSFER_FIELDS));

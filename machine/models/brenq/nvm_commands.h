@@ -1,7 +1,7 @@
 // What the firmware's commands that read and change the NVM have in common.
 #pragma once
-#include "machine/models/brenq/admin_queue.h"
-#include "machine/models/brenq/nvm_lock.h"
+#include "machine/models/brenq/core/admin_queue.h"
+#include "machine/models/brenq/core/nvm_lock.h"
 
 namespace brenq_model {
 

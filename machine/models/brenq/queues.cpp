@@ -36,7 +36,7 @@ constexpr REGISTER kRegisters[] = {
 
 void Reset(FUNCTION& function, RESET kind) {
     if (kind == RESET::POWER) return;
-    for (uint32_t queue = 0; queue < function.QueueCount; queue++) {
+    for (uint32_t queue = 0; queue < QueuesOf(function).Count; queue++) {
         Cell(function, TRANSMIT_SWITCH + 4 * queue) = 0;
         Cell(function, RECEIVE_SWITCH + 4 * queue) = 0;
     }
@@ -48,7 +48,7 @@ extern const TOPIC kQueuesTopic = {.Registers = kRegisters, .Reset = Reset};
 
 bool IsQueueOn(FUNCTION& function, QUEUE_KIND kind, uint32_t queue) {
     const uint32_t first = kind == QUEUE_KIND::TRANSMIT ? TRANSMIT_SWITCH : RECEIVE_SWITCH;
-    return queue < function.QueueCount && Cell(function, first + 4 * queue) & SWITCH_IS_ON;
+    return queue < QueuesOf(function).Count && Cell(function, first + 4 * queue) & SWITCH_IS_ON;
 }
 
 }  // namespace brenq_model

@@ -1,7 +1,5 @@
 // What the transmit and receive queues share: their switches and their contexts in host memory.
 #pragma once
-#include <algorithm>
-
 #include "machine/models/brenq/frames.h"
 
 namespace brenq_model {
@@ -10,21 +8,6 @@ constexpr uint32_t MOST_QUEUES = 2048;
 constexpr uint32_t CONTEXT_UNIT = 128;  // bytes, of ring addresses and buffer sizes
 
 enum class QUEUE_KIND { TRANSMIT, RECEIVE };
-
-// A field of a context or a descriptor.
-struct WIDE_BITS {
-    uint32_t Lowest;
-    uint32_t Width;  // at most 64
-
-    uint64_t Of(const uint64_t* words) const {
-        const uint32_t shift = Lowest % 64;
-        uint64_t value = words[Lowest / 64] >> shift;
-        if (shift + Width > 64) value |= words[Lowest / 64 + 1] << (64 - shift);
-        return value & UINT64_MAX >> (64 - Width);
-    }
-    // For a field within one word, which holds zeros there.
-    void Add(uint64_t* words, uint64_t value) const { words[Lowest / 64] |= value << Lowest % 64; }
-};
 
 // ---- host_memory_cache.cpp
 

@@ -10,27 +10,27 @@ constexpr uint32_t BAD_FRAMES = 0x25'6BE0;
 constexpr uint32_t KEEP_BAD_FRAMES = Bit(31);
 
 // The context.
-constexpr WIDE_BITS HEAD = {0, 13};
-constexpr WIDE_BITS RING = {32, 57};
-constexpr WIDE_BITS RING_LENGTH = {89, 13};
-constexpr WIDE_BITS BUFFER_SIZE = {102, 7};
-constexpr WIDE_BITS LONG_DESCRIPTORS = {116, 1};
-constexpr WIDE_BITS DROPS_CHECK_SEQUENCE = {117, 1};
-constexpr WIDE_BITS LONGEST_FRAME = {174, 14};
+constexpr BITS HEAD = {12, 0};
+constexpr BITS RING = {88, 32};
+constexpr BITS RING_LENGTH = {101, 89};
+constexpr BITS BUFFER_SIZE = {108, 102};
+constexpr BITS LONG_DESCRIPTORS = {116, 116};
+constexpr BITS DROPS_CHECK_SEQUENCE = {117, 117};
+constexpr BITS LONGEST_FRAME = {187, 174};
 
 // A descriptor as it is written back.
-constexpr WIDE_BITS TAG = {16, 16};
-constexpr WIDE_BITS HASH = {32, 32};
-constexpr WIDE_BITS DONE = {64, 1};
-constexpr WIDE_BITS LAST = {64 + 1, 1};
-constexpr WIDE_BITS HAS_TAG = {64 + 2, 1};
-constexpr WIDE_BITS HASHED = {64 + 12, 2};
+constexpr BITS TAG = {31, 16};
+constexpr BITS HASH = {63, 32};
+constexpr BITS DONE = {64, 64};
+constexpr BITS LAST = {64 + 1, 64 + 1};
+constexpr BITS HAS_TAG = {64 + 2, 64 + 2};
+constexpr BITS HASHED = {64 + 13, 64 + 12};
 constexpr uint64_t HASH_IS_VALID = 3;
-constexpr WIDE_BITS DAMAGED = {64 + 19, 1};
-constexpr WIDE_BITS WRONG_IP_CHECKSUM = {64 + 22, 1};
-constexpr WIDE_BITS WRONG_TRANSPORT_CHECKSUM = {64 + 23, 1};
-constexpr WIDE_BITS PACKET_TYPE = {64 + 30, 8};
-constexpr WIDE_BITS LENGTH = {64 + 38, 14};
+constexpr BITS DAMAGED = {64 + 19, 64 + 19};
+constexpr BITS WRONG_IP_CHECKSUM = {64 + 22, 64 + 22};
+constexpr BITS WRONG_TRANSPORT_CHECKSUM = {64 + 23, 64 + 23};
+constexpr BITS PACKET_TYPE = {64 + 37, 64 + 30};
+constexpr BITS LENGTH = {64 + 51, 64 + 38};
 
 // By NETWORK, then by TRANSPORT.
 constexpr uint8_t kPacketTypes[3][4] = {{0, 0, 0, 0}, {23, 26, 23, 0x43}, {89, 92, 89, 0x63}};

@@ -2,7 +2,7 @@
 // lie in registers, which the firmware's commands reach too.
 #include <algorithm>
 
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 #include "machine/models/brenq/forwarding.h"
 
 namespace brenq_model {
@@ -62,10 +62,10 @@ uint32_t Toeplitz(FUNCTION& function, std::span<const uint8_t> input) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0B02, WriteArray<KEY>},
-    {0x0B03, WriteArray<TABLE>},
-    {0x0B04, ReadArray<KEY>},
-    {0x0B05, ReadArray<TABLE>},
+    Command<WriteArray<KEY>>(0x0B02),
+    Command<WriteArray<TABLE>>(0x0B03),
+    Command<ReadArray<KEY>>(0x0B04),
+    Command<ReadArray<TABLE>>(0x0B05),
 };
 
 }  // namespace

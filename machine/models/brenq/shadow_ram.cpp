@@ -45,7 +45,7 @@ void MoveWord(FUNCTION& function, uint32_t control) {
     if (!(control & WORD_STORE)) {
         data.store(WORD_READ.With(ShadowWord(controller, word)) | to_store,
                    std::memory_order_relaxed);
-    } else if (controller.Blank) {
+    } else if (NvmModeOf(controller).Blank) {
         PutWord(DetachShadowRam(controller), word, to_store);
     }
     Cell(function, WORD_CONTROL)
@@ -54,7 +54,7 @@ void MoveWord(FUNCTION& function, uint32_t control) {
 
 void WriteWordControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (!(value & WORD_START)) return;
-    const uint64_t latency = function.Controller->Switches.WordLatency;
+    const uint64_t latency = SwitchesOf(*function.Controller).WordLatency;
     if (latency == 0) return MoveWord(function, value);
     Cell(function, offset) = value & ~WORD_DONE;
     After(function, latency, [&function, value] { MoveWord(function, value); });
@@ -69,7 +69,7 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = NVM_STATE,
      .PowerOnValue = NVM_LOADED | NVM_SIZE.With(6),
      .Shared = true,
-     .Write = ReadOnly},
+     .ReadOnly = ALL_BITS},
     {.Offset = WORD_CONTROL, .Write = WriteWordControl},
     {.Offset = WORD_DATA, .Write = WriteWordData},
 };
@@ -81,8 +81,8 @@ void Reset(FUNCTION& function, RESET kind) {
     SHADOW_RAM& ram = controller.State.Of<SHADOW_RAM>();
     ram = {FlashBytes(controller).data(), {}};
     if (kind != RESET::POWER) return;
-    controller.Blank = MachineNumberSetting(function.Device, "blank", 0, 1) != 0 ||
-                       !IsValid(ram.Flash + CurrentBank(ram));
+    NvmModeOf(controller).Blank = MachineNumberSetting(function.Device, "blank", 0, 1) != 0 ||
+                                  !IsValid(ram.Flash + CurrentBank(ram));
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ uint32_t Read(FUNCTION& function, uint32_t offset) {
     auto& order = Cell(function, SIDEBAND_ORDER);
     auto& data = Cell(function, SIDEBAND_DATA);
     order &= ~ORDER_BUSY;
-    if (!function.Controller->SecondGeneration ||
+    if (!IsSecondGeneration(*function.Controller) ||
         ORDER_DESTINATION.Of(order) >= BRENQ_MODEL_SIDEBAND_DESTINATIONS) {
         order |= ORDER_ERROR.With(1);
     } else if (state.HasData) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 
 namespace brenq_model {
 namespace {
@@ -332,22 +332,22 @@ uint16_t DeleteTunnel(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0200, ListElements},
-    {0x0210, AddVsi},
-    {0x0211, UpdateVsi},
-    {0x0212, GetVsi},
-    {0x0230, AddVeb},
-    {0x0232, GetVeb},
-    {0x0243, DeleteElement},
-    {0x0250, ChangeAddressFilters<CHANGE::ADD>},
-    {0x0251, ChangeAddressFilters<CHANGE::REMOVE>},
-    {0x0254, SetPromiscuous},
-    {0x025A, ChangeEtherTypeFilter<CHANGE::ADD>},
-    {0x025B, ChangeEtherTypeFilter<CHANGE::REMOVE>},
-    {0x025C, ChangeCloudFilters<CHANGE::ADD>},
-    {0x025D, ChangeCloudFilters<CHANGE::REMOVE>},
-    {0x0B00, AddTunnel},
-    {0x0B01, DeleteTunnel},
+    Command<ListElements>(0x0200),
+    Command<AddVsi>(0x0210),
+    Command<UpdateVsi>(0x0211),
+    Command<GetVsi>(0x0212),
+    Command<AddVeb>(0x0230),
+    Command<GetVeb>(0x0232),
+    Command<DeleteElement>(0x0243),
+    Command<ChangeAddressFilters<CHANGE::ADD>>(0x0250),
+    Command<ChangeAddressFilters<CHANGE::REMOVE>>(0x0251),
+    Command<SetPromiscuous>(0x0254),
+    Command<ChangeEtherTypeFilter<CHANGE::ADD>>(0x025A),
+    Command<ChangeEtherTypeFilter<CHANGE::REMOVE>>(0x025B),
+    Command<ChangeCloudFilters<CHANGE::ADD>>(0x025C),
+    Command<ChangeCloudFilters<CHANGE::REMOVE>>(0x025D),
+    Command<AddTunnel>(0x0B00),
+    Command<DeleteTunnel>(0x0B01),
 };
 
 void Reset(FUNCTION& function, RESET kind) {

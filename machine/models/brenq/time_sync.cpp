@@ -121,14 +121,16 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = TIME_HIGH, .Write = WriteTimeHigh},
     {.Offset = INCREMENT_HIGH, .Write = WriteIncrementHigh},
     {.Offset = ADJUSTMENT, .Write = WriteAdjustment},
-    {.Offset = TRANSMIT_LATCHES, .Write = ReadOnly},
-    {.Offset = TRANSMIT_STAMP_HIGH, .Read = ReadTransmitStamp, .Write = ReadOnly},
-    {.Offset = RECEIVE_LATCHES, .Write = ReadOnly},
-    {.Offset = RECEIVE_STAMP_HIGH,
-     .Count = RECEIVE_LATCH_COUNT,
-     .Stride = RECEIVE_STAMP_STRIDE,
-     .Read = ReadReceiveStamp,
-     .Write = ReadOnly},
+    {.Offset = TRANSMIT_LATCHES, .ReadOnly = ALL_BITS},
+    {.Offset = TRANSMIT_STAMP_HIGH, .ReadOnly = ALL_BITS, .Read = ReadTransmitStamp},
+    {.Offset = RECEIVE_LATCHES, .ReadOnly = ALL_BITS},
+    {
+        .Offset = RECEIVE_STAMP_HIGH,
+        .Count = RECEIVE_LATCH_COUNT,
+        .Stride = RECEIVE_STAMP_STRIDE,
+        .ReadOnly = ALL_BITS,
+        .Read = ReadReceiveStamp,
+    },
 };
 
 void Reset(FUNCTION& function, RESET kind) {

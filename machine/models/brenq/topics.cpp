@@ -1,17 +1,14 @@
-// The topics of the model, in the order in which they are created and reset.
+// The two kinds of chip, and their topics in the order in which they are created and reset.
 #include "machine/models/brenq/controller.h"
 
 namespace brenq_model {
 
 extern const TOPIC kFunctionTopic;
-extern const TOPIC kResetTopic;
 extern const TOPIC kFlashTopic;
-extern const TOPIC kIntegratedFlashTopic;
 extern const TOPIC kShadowRamTopic;
-extern const TOPIC kAdminQueueTopic;
+extern const TOPIC kToolsQueueTopic;
 extern const TOPIC kFirmwareTopic;
 extern const TOPIC kCapabilitiesTopic;
-extern const TOPIC kNvmLockTopic;
 extern const TOPIC kNvmCommandsTopic;
 extern const TOPIC kFlashModulesTopic;
 extern const TOPIC kAlternateRamTopic;
@@ -29,39 +26,50 @@ extern const TOPIC kReceiveScalingTopic;
 extern const TOPIC kTimeSyncTopic;
 extern const TOPIC kWakeUpTopic;
 extern const TOPIC kVirtualFunctionsTopic;
+extern const TOPIC kNoIntegratedFlashTopic;
 
-std::span<const TOPIC* const> Topics() {
-    static constexpr const TOPIC* kTopics[] = {
-        // clang-format off
-        &kFunctionTopic,
-        &kResetTopic,
-        &kFlashTopic,
-        &kIntegratedFlashTopic,
-        &kShadowRamTopic,
-        &kAdminQueueTopic,
-        &kFirmwareTopic,
-        &kCapabilitiesTopic,
-        &kNvmLockTopic,
-        &kNvmCommandsTopic,
-        &kFlashModulesTopic,
-        &kAlternateRamTopic,
-        &kHostMemoryCacheTopic,
-        &kQueuesTopic,
-        &kTransmitQueuesTopic,
-        &kPortTopic,
-        &kExternalPhyTopic,
-        &kI2cCommandsTopic,
-        &kI2cPinsTopic,
-        &kSidebandTopic,
-        &kSwitchTopic,
-        &kLinkTopic,
-        &kReceiveScalingTopic,
-        &kTimeSyncTopic,
-        &kWakeUpTopic,
-        &kVirtualFunctionsTopic,
-        // clang-format on
-    };
-    return kTopics;
-}
+namespace {
+
+constexpr uint32_t INTERRUPT_TABLE_SIZE = 0x8000;
+
+template <const TOPIC& FLASH_CONTROLLER>
+constexpr const TOPIC* kTopics[] = {
+    // clang-format off
+    &kFunctionTopic,
+    &kResetTopic,
+    &kFlashTopic,
+    &FLASH_CONTROLLER,
+    &kShadowRamTopic,
+    &kAdminQueueTopic,
+    &kToolsQueueTopic,
+    &kFirmwareTopic,
+    &kCapabilitiesTopic,
+    &kNvmLockTopic,
+    &kNvmCommandsTopic,
+    &kFlashModulesTopic,
+    &kAlternateRamTopic,
+    &kHostMemoryCacheTopic,
+    &kQueuesTopic,
+    &kTransmitQueuesTopic,
+    &kPortTopic,
+    &kExternalPhyTopic,
+    &kI2cCommandsTopic,
+    &kI2cPinsTopic,
+    &kSidebandTopic,
+    &kSwitchTopic,
+    &kLinkTopic,
+    &kReceiveScalingTopic,
+    &kTimeSyncTopic,
+    &kWakeUpTopic,
+    &kVirtualFunctionsTopic,
+    // clang-format on
+};
+
+}  // namespace
+
+constinit const CHIP kFirstGeneration = {"brenq", REGISTER_SPACE, kTopics<kNoIntegratedFlashTopic>,
+                                         INTERRUPT_TABLE_SIZE};
+constinit const CHIP kSecondGeneration = {"brenq", REGISTER_SPACE, kTopics<kIntegratedFlashTopic>,
+                                          INTERRUPT_TABLE_SIZE};
 
 }  // namespace brenq_model

@@ -14,41 +14,41 @@ constexpr BITS OWNER_NUMBER = {9, 2};
 constexpr uint32_t OWNER_IS_PHYSICAL = 2;
 
 // The queue's context.
-constexpr WIDE_BITS RING = {32, 57};
-constexpr WIDE_BITS TIME_SYNC = {90, 1};
-constexpr WIDE_BITS WRITES_HEAD_BACK = {160, 1};
-constexpr WIDE_BITS RING_LENGTH = {161, 13};
-constexpr WIDE_BITS HEAD_ADDRESS = {192, 64};
+constexpr BITS RING = {88, 32};
+constexpr BITS TIME_SYNC = {90, 90};
+constexpr BITS WRITES_HEAD_BACK = {160, 160};
+constexpr BITS RING_LENGTH = {173, 161};
+constexpr BITS HEAD_ADDRESS = {255, 192};
 
-constexpr WIDE_BITS TYPE = {64, 4};
+constexpr BITS TYPE = {67, 64};
 enum : uint64_t { TYPE_DATA = 0, TYPE_CONTEXT = 1, TYPE_DONE = 0xF };
 
 // A data descriptor.
-constexpr WIDE_BITS BUFFER = {0, 64};
-constexpr WIDE_BITS LAST = {64 + 4, 1};
-constexpr WIDE_BITS REPORT = {64 + 5, 1};
-constexpr WIDE_BITS APPEND_CHECK_SEQUENCE = {64 + 6, 1};
-constexpr WIDE_BITS INSERT_TAG = {64 + 7, 1};
-constexpr WIDE_BITS IP_KIND = {64 + 9, 2};
+constexpr BITS BUFFER = {63, 0};
+constexpr BITS LAST = {64 + 4, 64 + 4};
+constexpr BITS REPORT = {64 + 5, 64 + 5};
+constexpr BITS APPEND_CHECK_SEQUENCE = {64 + 6, 64 + 6};
+constexpr BITS INSERT_TAG = {64 + 7, 64 + 7};
+constexpr BITS IP_KIND = {64 + 10, 64 + 9};
 constexpr uint64_t IPV4_WITH_CHECKSUM = 3;
-constexpr WIDE_BITS TRANSPORT_KIND = {64 + 12, 2};
+constexpr BITS TRANSPORT_KIND = {64 + 13, 64 + 12};
 constexpr TRANSPORT kTransports[] = {TRANSPORT::OTHER, TRANSPORT::TCP, TRANSPORT::SCTP,
                                      TRANSPORT::UDP};
-constexpr WIDE_BITS MAC_WORDS = {64 + 16, 7};
-constexpr WIDE_BITS IP_DWORDS = {64 + 23, 7};
-constexpr WIDE_BITS TRANSPORT_DWORDS = {64 + 30, 4};
-constexpr WIDE_BITS SIZE = {64 + 34, 14};
-constexpr WIDE_BITS TAG = {64 + 48, 16};
+constexpr BITS MAC_WORDS = {64 + 22, 64 + 16};
+constexpr BITS IP_DWORDS = {64 + 29, 64 + 23};
+constexpr BITS TRANSPORT_DWORDS = {64 + 33, 64 + 30};
+constexpr BITS SIZE = {64 + 47, 64 + 34};
+constexpr BITS TAG = {64 + 63, 64 + 48};
 
 // A context descriptor.
-constexpr WIDE_BITS OUTER_IP_KIND = {0, 2};
-constexpr WIDE_BITS OUTER_IP_DWORDS = {2, 7};
-constexpr WIDE_BITS TUNNEL_WORDS = {12, 7};
-constexpr WIDE_BITS SEGMENT = {64 + 4, 1};
-constexpr WIDE_BITS SWITCHING = {64 + 8, 2};
+constexpr BITS OUTER_IP_KIND = {1, 0};
+constexpr BITS OUTER_IP_DWORDS = {8, 2};
+constexpr BITS TUNNEL_WORDS = {18, 12};
+constexpr BITS SEGMENT = {64 + 4, 64 + 4};
+constexpr BITS SWITCHING = {64 + 9, 64 + 8};
 constexpr uint64_t SWITCH_TO_VSI = 3;
-constexpr WIDE_BITS PAYLOAD_LENGTH = {64 + 30, 18};
-constexpr WIDE_BITS SEGMENT_SIZE_OR_VSI = {64 + 50, 14};
+constexpr BITS PAYLOAD_LENGTH = {64 + 47, 64 + 30};
+constexpr BITS SEGMENT_SIZE_OR_VSI = {64 + 63, 64 + 50};
 
 constexpr uint32_t IPV4_IDENTIFICATION = 4;
 constexpr uint32_t TCP_SEQUENCE = 4;
@@ -57,7 +57,7 @@ constexpr uint8_t TCP_SYNCHRONIZE_AND_PUSH = 0x0A;  // the first of several segm
 
 struct DESCRIPTOR {
     uint64_t Words[2] = {};
-    uint64_t operator[](WIDE_BITS field) const { return field.Of(Words); }
+    uint64_t operator[](BITS field) const { return field.Of(Words); }
 };
 
 // What a queue has fetched of the packet whose end is still to come.
@@ -222,6 +222,6 @@ using namespace brenq_model;
 void BrenqModelHoldTransmit(MACHINE_DEVICE* device, bool held) {
     const ENTRY entry(device);
     entry.Function.State.Of<TRANSMITTER>().Held = held;
-    for (uint32_t queue = 0; queue < entry.Function.QueueCount; queue++)
+    for (uint32_t queue = 0; queue < QueuesOf(entry.Function).Count; queue++)
         RunTransmitQueue(entry.Function, queue);
 }

@@ -1,6 +1,6 @@
 // The admin queues of virtual functions, as their physical function reaches them, and their
 // messages to it.
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 
 namespace brenq_model {
 namespace {
@@ -55,7 +55,7 @@ constexpr REGISTER kRegisters[] = {
 };
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {MESSAGE_TO_FUNCTION, PassMessageOn},
+    Command<PassMessageOn>(MESSAGE_TO_FUNCTION),
 };
 
 void Reset(FUNCTION& function, RESET kind) {

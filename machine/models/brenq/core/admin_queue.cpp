@@ -1,11 +1,10 @@
-#include "machine/models/brenq/admin_queue.h"
+#include "machine/models/brenq/core/admin_queue.h"
 
 #include <algorithm>
 #include <deque>
 #include <optional>
 
 #include "machine/models/brenq/command_model.h"
-#include "machine/models/brenq/function.h"
 
 namespace brenq_model {
 namespace {
@@ -103,12 +102,12 @@ std::optional<uint16_t> TakeFixedAnswer(CONTROLLER& controller, uint16_t opcode)
 }
 
 uint16_t Execute(FUNCTION& function, COMMAND& command) {
-    const auto& intercept = function.Controller->Switches.Intercept;
+    const auto& intercept = SwitchesOf(*function.Controller).Intercept;
     if (intercept && intercept(command)) return command.Answer.ReturnValue();
     const uint16_t opcode = command.Request.Opcode();
     if (const auto fixed = TakeFixedAnswer(*function.Controller, opcode)) return *fixed;
-    const FIRMWARE_COMMAND* known = FindCommand(opcode);
-    return known ? known->Run(function, command) : BRENQ_MODEL_NOT_IMPLEMENTED;
+    const FIRMWARE_COMMAND* known = FindCommand(function, opcode);
+    return known ? known->Run(function, &command) : BRENQ_MODEL_NOT_IMPLEMENTED;
 }
 
 uint16_t Run(FUNCTION& function, COMMAND& command, bool fails) {
@@ -137,7 +136,7 @@ bool ServeSlot(FUNCTION& function, const ADMIN_QUEUE& queue, uint32_t slot) {
 
     const bool fails = MachineCommandFails(function.Device, command.Request.Opcode(),
                                            Get(command.Request.Bytes, DESCRIPTOR_FIRST_PARAMETERS));
-    if (fails && function.Controller->Switches.Failure == BRENQ_MODEL_FAILURE::SILENCE) {
+    if (fails && SwitchesOf(*function.Controller).Failure == BRENQ_MODEL_FAILURE::SILENCE) {
         state.Overlooked[queue.Send.Head] = slot;
         return false;
     }
@@ -180,6 +179,8 @@ void WriteSendTail(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 constexpr REGISTER kRegisters[] = {
     {.Offset = kOwnQueue.Send.Tail, .Write = WriteSendTail},
+};
+constexpr REGISTER kToolsRegisters[] = {
     {.Offset = kToolsQueue.Send.Tail, .Write = WriteSendTail},
 };
 
@@ -193,7 +194,7 @@ void ResetToolsQueue(FUNCTION& function) {
     }
 }
 
-bool Create(FUNCTION& function) {
+bool CreateToolsQueue(FUNCTION& function) {
     function.State.Of<QUEUES>().ToolsQueueForeign = IsHeldByAnotherAgent(function, "tools-queue");
     return true;
 }
@@ -201,12 +202,16 @@ bool Create(FUNCTION& function) {
 void Reset(FUNCTION& function, RESET kind) {
     function.State.Of<QUEUES>().Resets++;
     ClearQueue(function, kOwnQueue);
-    ResetToolsQueue(function);
 }
 
 }  // namespace
 
-extern const TOPIC kAdminQueueTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
+extern const TOPIC kAdminQueueTopic = {.Registers = kRegisters, .Reset = Reset};
+extern const TOPIC kToolsQueueTopic = {
+    .Registers = kToolsRegisters,
+    .Create = CreateToolsQueue,
+    .Reset = [](FUNCTION& function, RESET kind) { ResetToolsQueue(function); },
+};
 
 uint32_t COMMAND::Room() const { return Request.Flags() & FLAG_HAS_BUFFER ? Request.Length() : 0; }
 
@@ -218,7 +223,7 @@ uint8_t* COMMAND::NewReply(uint32_t size) {
 
 void RingDoorbell(FUNCTION& function, const ADMIN_QUEUE& queue) {
     if (Entries(function, queue.Send) == 0) return;
-    After(function, function.Controller->Switches.CommandLatency,
+    After(function, SwitchesOf(*function.Controller).CommandLatency,
           [&function, queue] { Serve(function, queue); });
 }
 
@@ -262,11 +267,15 @@ bool PostEvent(FUNCTION& function, const ADMIN_QUEUE& queue, BRENQ_MODEL_DESCRIP
 using namespace brenq_model;
 
 uint64_t BRENQ_MODEL_DESCRIPTOR::Get(uint32_t at, uint32_t size) const {
-    return brenq_model::Get(Bytes, {at, size});
+    return kit::Get(Bytes, {at, size});
 }
 
 void BRENQ_MODEL_DESCRIPTOR::Put(uint32_t at, uint32_t size, uint64_t value) {
-    brenq_model::Put(Bytes, {at, size}, value);
+    kit::Put(Bytes, {at, size}, value);
+}
+
+BRENQ_MODEL_SWITCHES& BrenqModelSwitches(MACHINE_DEVICE* device) {
+    return SwitchesOf(ENTRY(device).Controller);
 }
 
 BRENQ_MODEL_DESCRIPTOR BrenqModelRunCommand(MACHINE_DEVICE* device,

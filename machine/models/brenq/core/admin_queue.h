@@ -1,6 +1,6 @@
 // The firmware's end of an admin queue: a ring of commands from the host, and one of events for it.
 #pragma once
-#include "machine/models/brenq/controller.h"
+#include "machine/models/brenq/core/chip.h"
 
 namespace brenq_model {
 

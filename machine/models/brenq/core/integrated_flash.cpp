@@ -1,7 +1,8 @@
-// The flash controller of the second generation: transfers of up to 64 bytes, and sector erases.
+// The flash controller of the second generation and of the 100 GbE family: transfers of up to 64
+// bytes, and sector erases.
 #include <deque>
 
-#include "machine/models/brenq/flash.h"
+#include "machine/models/brenq/core/flash_part.h"
 
 namespace brenq_model {
 namespace {
@@ -80,7 +81,7 @@ uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
 }
 
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
-    if (!function.Controller->SecondGeneration || IsRunning(function)) return;
+    if (IsRunning(function)) return;
     Cell(function, offset) = value & ~TRANSFER_RUNNING;
     if (!(value & TRANSFER_RUNNING)) return;
     TRANSFER& transfer = TransferOf(function);
@@ -111,12 +112,17 @@ uint32_t PopWord(FUNCTION& function, uint32_t offset) {
 
 constexpr REGISTER kRegisters[] = {
     {.Offset = TRANSFER_CONTROL, .Shared = true, .Read = ReadControl, .Write = WriteControl},
-    {.Offset = TRANSFER_RESULT, .Shared = true, .Write = ReadOnly},
+    {.Offset = TRANSFER_RESULT, .Shared = true, .ReadOnly = ALL_BITS},
     {.Offset = TRANSFER_KIND, .Shared = true, .Write = WriteKind},
     {.Offset = TRANSFER_OFFSET, .Shared = true},
     {.Offset = TRANSFER_BYTES, .Shared = true},
     {.Offset = WRITE_FIFO, .Write = PushWord},
     {.Offset = READ_FIFO, .Read = PopWord},
+};
+
+constexpr REGISTER kDeadRegisters[] = {
+    {.Offset = TRANSFER_CONTROL, .ReadOnly = ALL_BITS},
+    {.Offset = TRANSFER_RESULT, .ReadOnly = ALL_BITS},
 };
 
 void Reset(FUNCTION& function, RESET kind) {
@@ -126,5 +132,6 @@ void Reset(FUNCTION& function, RESET kind) {
 }  // namespace
 
 extern const TOPIC kIntegratedFlashTopic = {.Registers = kRegisters, .Reset = Reset};
+extern const TOPIC kNoIntegratedFlashTopic = {.Registers = kDeadRegisters};
 
 }  // namespace brenq_model

@@ -1,9 +1,8 @@
-#include "machine/models/brenq/nvm_lock.h"
+#include "machine/models/brenq/core/nvm_lock.h"
 
 #include <cstdio>
 
-#include "machine/models/brenq/admin_queue.h"
-#include "machine/models/brenq/function.h"
+#include "machine/models/brenq/core/admin_queue.h"
 
 namespace brenq_model {
 namespace {
@@ -48,7 +47,7 @@ uint16_t Request(FUNCTION& function, COMMAND& command) {
         return BRENQ_MODEL_BUSY;
     }
     LOCK& lock = LockOf(function);
-    const uint32_t granted = function.Controller->Switches.LockMilliseconds;
+    const uint32_t granted = SwitchesOf(*function.Controller).LockMilliseconds;
     command.Put(MILLISECONDS, granted);
     if (!MachineTakeMark(lock.Mark)) return BRENQ_MODEL_BUSY;
     lock.Owner = &function;
@@ -70,8 +69,8 @@ uint16_t Release(FUNCTION& function, COMMAND& command) {
 }
 
 constexpr FIRMWARE_COMMAND kCommands[] = {
-    {0x0008, Request},
-    {0x0009, Release},
+    Command<Request>(0x0008),
+    Command<Release>(0x0009),
 };
 
 bool Create(FUNCTION& function) {
@@ -103,7 +102,7 @@ NVM_ACCESS NvmAccess(FUNCTION& function) {
 
 uint32_t NvmLockedByOthers(FUNCTION& function) {
     const LOCK& lock = LockOf(function);
-    const uint32_t longest = function.Controller->Switches.LockMilliseconds;
+    const uint32_t longest = SwitchesOf(*function.Controller).LockMilliseconds;
     if (lock.OtherAgentUntil == NEVER) return longest;
     if (lock.OtherAgentUntil > MachineTime()) return MillisecondsUntil(lock.OtherAgentUntil);
     if (lock.Owner) return lock.Owner == &function ? 0 : MillisecondsUntil(lock.Until);

@@ -1,7 +1,7 @@
 // The firmware's lock on the NVM. It has one owner at a time, among functions, processes and other
 // agents, and lapses when the time that was granted is over.
 #pragma once
-#include "machine/models/brenq/controller.h"
+#include "machine/models/brenq/core/chip.h"
 
 namespace brenq_model {
 

@@ -1,9 +1,8 @@
-#include "machine/models/brenq/reset.h"
+#include "machine/models/brenq/core/reset.h"
 
 namespace brenq_model {
 namespace {
 
-constexpr uint32_t FUNCTION_RESET = 0x9'2400;
 constexpr uint32_t FUNCTION_RESET_RUNNING = Bit(0);
 constexpr uint64_t FUNCTION_RESET_TIME = 2 * MILLISECOND;
 
@@ -21,13 +20,6 @@ constexpr uint32_t TRIGGER_FIRMWARE = Bit(2);
 constexpr uint32_t TRIGGER_GLOBAL = Bit(1);
 constexpr uint32_t TRIGGER_CORE = Bit(0);
 
-void WriteFunctionReset(FUNCTION& function, uint32_t offset, uint32_t value) {
-    if (!(value & FUNCTION_RESET_RUNNING) || function.Controller->InReset) return;
-    ResetFunction(function, RESET::FUNCTION);
-    Cell(function, FUNCTION_RESET) = FUNCTION_RESET_RUNNING;
-    After(function, FUNCTION_RESET_TIME, [&function] { Cell(function, FUNCTION_RESET) = 0; });
-}
-
 void WriteTrigger(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (value & TRIGGER_FIRMWARE) return StartReset(function, RESET::FIRMWARE);
     if (value & TRIGGER_GLOBAL) return StartReset(function, RESET::GLOBAL);
@@ -35,19 +27,17 @@ void WriteTrigger(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 constexpr REGISTER kRegisters[] = {
-    {.Offset = FUNCTION_RESET, .Write = WriteFunctionReset},
-    {.Offset = FIRMWARE_STATE, .PowerOnValue = FIRMWARE_READY, .Shared = true, .Write = ReadOnly},
+    {.Offset = FIRMWARE_STATE,
+     .PowerOnValue = FIRMWARE_READY,
+     .Shared = true,
+     .ReadOnly = ALL_BITS},
     {.Offset = RESET_DELAY, .PowerOnValue = 3, .Shared = true},
-    {.Offset = RESET_STATE, .Shared = true, .Write = ReadOnly},
+    {.Offset = RESET_STATE, .Shared = true, .ReadOnly = ALL_BITS},
     {.Offset = RESET_TRIGGER, .Write = WriteTrigger},
 };
 
 void Reset(FUNCTION& function, RESET kind) {
-    if (kind == RESET::POWER) {
-        if (IsFirst(function)) function.Controller->InReset = false;
-        return;
-    }
-    Cell(function, FUNCTION_RESET) = 0;
+    if (kind == RESET::POWER && IsFirst(function)) function.Controller->InReset = false;
 }
 
 void ShowReset(FUNCTION& function, uint32_t state) {
@@ -59,6 +49,13 @@ void ShowReset(FUNCTION& function, uint32_t state) {
 }  // namespace
 
 extern const TOPIC kResetTopic = {.Registers = kRegisters, .Reset = Reset};
+
+void WriteFunctionReset(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (!(value & FUNCTION_RESET_RUNNING) || function.Controller->InReset) return;
+    ResetFunction(function, RESET::FUNCTION);
+    Cell(function, offset) = FUNCTION_RESET_RUNNING;
+    After(function, FUNCTION_RESET_TIME, [&function, offset] { Cell(function, offset) = 0; });
+}
 
 void StartReset(FUNCTION& function, RESET kind) {
     ResetController(*function.Controller, kind);

@@ -30,7 +30,7 @@ struct RegisterScript : testing::Test {
     VEK_STATUS Play(const std::string& text) {
         return TulmRunRegisterScriptFile(adapter, File(text), &offset, &value, &line);
     }
-    uint32_t Register() { return BrenqModelRegister(listed.Bench.Device, kPlainRegister); }
+    uint32_t Register() { return ModelRegister(listed.Bench.Device, kPlainRegister); }
 
     std::string Loaded() {
         std::string all;

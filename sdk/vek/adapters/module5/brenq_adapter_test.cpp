@@ -89,8 +89,8 @@ void NewerApi(MACHINE_DEVICE* device) { BrenqModelSwitches(device).ApiMajor = 2;
 void Frozen(MACHINE_DEVICE* device) { BrenqModelFreeze(device, true); }
 void NoCapabilities(MACHINE_DEVICE* device) { BrenqModelAnswer(device, 0x000A, 0x41); }
 void NoSwitch(MACHINE_DEVICE* device) { BrenqModelAnswer(device, 0x0200, 0x41); }
-void DeadWindow(MACHINE_DEVICE* device) { BrenqModelForceBits(device, 0xB8188, ~0u, ~0u); }
-void DeadStatus(MACHINE_DEVICE* device) { BrenqModelForceBits(device, 0x1C0AB4, ~0u, 0); }
+void DeadWindow(MACHINE_DEVICE* device) { ModelForceBits(device, 0xB8188, ~0u, ~0u); }
+void DeadStatus(MACHINE_DEVICE* device) { ModelForceBits(device, 0x1C0AB4, ~0u, 0); }
 
 // The bench itself checks that nothing stays allocated or mapped.
 TEST(BrenqOpening, AnswersForEveryKindOfAdapter) {
@@ -123,7 +123,7 @@ TEST(BrenqOpening, AnswersForEveryKindOfAdapter) {
         EXPECT_EQ(bench.Open(c.flags), c.status);
         bench.Close();
         for (const uint32_t length : {0x80200, 0x80280, 0x80240, 0x802C0}) {
-            EXPECT_EQ(BrenqModelRegister(bench.Device, length), 0u) << std::hex << length;
+            EXPECT_EQ(ModelRegister(bench.Device, length), 0u) << std::hex << length;
         }
     }
 }
@@ -142,8 +142,8 @@ TEST(BrenqOpening, LeavesNothingBehindWhicheverStepFails) {
                 MachineFail(event, 0);
                 bench.Close();
                 ASSERT_EQ(bench.Leftovers(), "");
-                ASSERT_EQ(BrenqModelRegister(bench.Device, 0x80240), 0u);
-                ASSERT_EQ(BrenqModelRegister(bench.Device, 0x80200), 0u);
+                ASSERT_EQ(ModelRegister(bench.Device, 0x80240), 0u);
+                ASSERT_EQ(ModelRegister(bench.Device, 0x80200), 0u);
                 ASSERT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
             }
         }
@@ -266,10 +266,10 @@ TEST(BrenqOpening, LeavesNothingBehindWhenItFailsAfterThatReset) {
 
 TEST(BrenqOpening, PreparesTraffic) {
     BRENQ_BENCH bench("device=0x37CC queues=12");
-    BrenqModelSetRegister(bench.Device, 0xBE480, 0x3001);
-    BrenqModelForceBits(bench.Device, 0xBE494, 0x3FFF, 0x2000 | 0x7F << 2 | 3);
-    BrenqModelForceBits(bench.Device, 0x1C0480, 3, 1);
-    BrenqModelForceBits(bench.Device, 0x1E2140, 0xFFFF0000, 9000u << 16);
+    ModelSetRegister(bench.Device, 0xBE480, 0x3001);
+    ModelForceBits(bench.Device, 0xBE494, 0x3FFF, 0x2000 | 0x7F << 2 | 3);
+    ModelForceBits(bench.Device, 0x1C0480, 3, 1);
+    ModelForceBits(bench.Device, 0x1E2140, 0xFFFF0000, 9000u << 16);
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->TxQueueCount, 12u);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->RxQueueCount, 12u);
@@ -277,8 +277,8 @@ TEST(BrenqOpening, PreparesTraffic) {
     EXPECT_EQ(bench.Handle->MaxFrameSize, 9000u);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->QueueMapBase, 0x7Fu - 1);
     EXPECT_EQ(bench.Handle->TimeSync.ClockPeriod.Mantissa, 1600u);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1C0AC0) & 0xE0000, 0xC0000u);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0xBE480), 0x1001u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x1C0AC0) & 0xE0000, 0xC0000u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0xBE480), 0x1001u);
     EXPECT_EQ(BrenqModelOpcodes(bench.Device).back(), 0x0A05);
 }
 
@@ -294,7 +294,7 @@ TEST(BrenqOpening, CountsQueuesByTheRegisterWhenTheFirmwareNamesNone) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.allocation);
         BRENQ_BENCH bench("queues=0");
-        BrenqModelForceBits(bench.Device, 0x1C0400, ~0u, c.allocation);
+        ModelForceBits(bench.Device, 0x1C0400, ~0u, c.allocation);
         ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
         EXPECT_EQ(_VekBrenqInterface(bench.Handle)->RxQueueCount, c.queues);
         EXPECT_EQ(bench.Handle->InitFlags, c.queues != 0 ? kTrafficFlags : kBrenqOwnQueueFlags);

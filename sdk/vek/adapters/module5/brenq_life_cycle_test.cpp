@@ -23,8 +23,8 @@ bool LoopsBack(const BRENQ_BENCH& bench) {
 }
 
 void ExpectQuiet(const BRENQ_BENCH& bench) {
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x100000), 0u);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x120000), 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x100000), 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x120000), 0u);
     EXPECT_EQ(BrenqModelSegment(bench.Device, 0), BRENQ_MODEL_SEGMENT::INVALID);
 }
 
@@ -40,13 +40,13 @@ TEST(BrenqStart, WithoutTrafficOnlyTheFlagChanges) {
 TEST(BrenqStart, SetsUpVsiMacAndInterruptListOnce) {
     BRENQ_OPEN_BENCH bench("queues=3", kWithVsiLoopback);
     _VekBrenqInterface(bench.Handle)->QueueMapBase = 5;
-    BrenqModelSetRegister(bench.Device, 0x35010, 0x7FF);
+    ModelSetRegister(bench.Device, 0x35010, 0x7FF);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
     const REGISTER_WRITES expected = {{0x3A000, 0x40011805}, {0x3A004, 0x40021805},
                                       {0x3A008, 0x47FF1805}, {0x34810, 3},
                                       {0x35010, 0},          {0x3F800, 4}};
     for (const auto& [offset, value] : expected) {
-        EXPECT_EQ(BrenqModelRegister(bench.Device, offset), value) << std::hex << offset;
+        EXPECT_EQ(ModelRegister(bench.Device, offset), value) << std::hex << offset;
     }
     const BRENQ_MODEL_VSI& vsi = BrenqModelSwitch(bench.Device).Vsis[0];
     EXPECT_EQ(vsi.Properties[3], 0x40);
@@ -79,9 +79,9 @@ TEST(BrenqStart, EveryFailureLeavesTheAdapterQuietAndReadyForTheNextStart) {
         BRENQ_LOOPBACK_BENCH bench("queues=2", "", kWithVsiLoopback);
         ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
         BrenqModelAnswer(bench.Device, c.refused_opcode, BRENQ_MODEL_BUSY, 1);
-        BrenqModelForceBits(bench.Device, c.dead_register, UINT32_MAX, 0);
+        ModelForceBits(bench.Device, c.dead_register, UINT32_MAX, 0);
         EXPECT_EQ(VekStartAdapter(bench.Handle), c.status);
-        BrenqModelForceBits(bench.Device, c.dead_register, 0, 0);
+        ModelForceBits(bench.Device, c.dead_register, 0, 0);
         ExpectQuiet(bench);
         ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
         EXPECT_TRUE(LoopsBack(bench));
@@ -200,7 +200,7 @@ TEST(BrenqReset, EveryKindHasItsTriggerItsWaitAndItsAnswer) {
         SCOPED_TRACE(c.kind);
         BRENQ_HW_BENCH bench;
         ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-        BrenqModelForceBits(bench.Device, kResetState, c.hangs, 1);
+        ModelForceBits(bench.Device, kResetState, c.hangs, 1);
         const uint64_t time = MillisecondsOf([&] {
             EXPECT_EQ(_VekBrenqPerformHardwareReset(bench.Handle, BRENQ_RESET_KIND{c.kind}),
                       c.status);
@@ -239,7 +239,7 @@ TEST(BrenqReset, TheWaitForTheFirmwareHasTwoLimits) {
     };
     for (const auto& c : cases) {
         BRENQ_HW_BENCH bench;
-        BrenqModelForceBits(bench.Device, c.offset, c.mask, c.bits);
+        ModelForceBits(bench.Device, c.offset, c.mask, c.bits);
         EXPECT_EQ(
             MillisecondsOf([&] { EXPECT_EQ(_VekBrenqWaitForEmpReset(bench.Handle), c.status); }),
             c.milliseconds);

@@ -35,6 +35,6 @@ std::string BrenqTraffic(std::initializer_list<uint32_t> registers) {
 
 bool IsBrenqToolsQueueFree(MACHINE_DEVICE* device) {
     constexpr uint32_t kRegisters[] = {0x80240, 0x802C0, 0x80340, 0x803C0, 0x80440, 0x804C0};
-    return std::ranges::all_of(
-        kRegisters, [&](uint32_t offset) { return BrenqModelRegister(device, offset) == 0; });
+    return std::ranges::all_of(kRegisters,
+                               [&](uint32_t offset) { return ModelRegister(device, offset) == 0; });
 }

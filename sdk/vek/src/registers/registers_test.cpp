@@ -22,7 +22,7 @@ TEST(RegisterSteps, StopAtTheFirstFailure) {
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekPlayRegisterSteps(bench.Handle, kSteps), VEK_TIMEOUT);
     EXPECT_NEAR(MachineTime() - start, 22'000, 2'000);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, kPlain), 0xF120u);
+    EXPECT_EQ(ModelRegister(bench.Device, kPlain), 0xF120u);
 }
 
 }  // namespace

@@ -148,7 +148,7 @@ TEST(BrenqSendCommand, PostponesAnAsynchronousOneAndNeedsARunningQueue) {
     EXPECT_EQ(VekCleanupAdminQ(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(VekInitializeAdminQ(bench.Handle, 65536 + 32), VEK_ADMINQ_INITIALIZATION_FAILED);
     ASSERT_EQ(VekInitializeAdminQ(bench.Handle, 8), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x80200), 0x8000'0008u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x80200), 0x8000'0008u);
 }
 
 TEST(BrenqReceiveEvent, DeliversEventsInOrderAndThenNothing) {

@@ -214,7 +214,7 @@ TEST(BrenqBaseDriverFlash, AWholeImageIsValidatedWrittenAndVerified) {
     ASSERT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), length, nullptr), VEK_SUCCESS);
     EXPECT_TRUE(bench.Driver.Requests().ends_with(
         "write1:B:120000+1000 write2:B:121000+1000 admin:720 fetch:20 fetch:20 "));
-    EXPECT_EQ(BrenqModelRegister(bench.Adapter.Device, 0xB8188), 0u) << "the reset is over";
+    EXPECT_EQ(ModelRegister(bench.Adapter.Device, 0xB8188), 0u) << "the reset is over";
     EXPECT_EQ(VekVerifyNvm(bench.Handle, image.data(), length, &module, &mismatch, nullptr),
               VEK_SUCCESS);
     EXPECT_EQ(WordOf(bench.Adapter.Flash, 0x7000), 0x1234);
@@ -225,7 +225,7 @@ TEST(BrenqBaseDriverFlash, AWholeImageIsValidatedWrittenAndVerified) {
 TEST(BrenqBaseDriverFlash, AFirmwareResetThatIsNotSeenToEndCostsOnlyTime) {
     BRENQ_DRIVERLESS_BENCH bench;
     bench.Driver.BusyUs = 0;
-    BrenqModelForceBits(bench.Adapter.Device, 0xB6008, 0x18, 0);
+    ModelForceBits(bench.Adapter.Device, 0xB6008, 0x18, 0);
     FLASH_BYTES data = FlashPattern(0x12'2000);
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, data.data(), data.size()), VEK_SUCCESS);

@@ -141,14 +141,14 @@ TEST(BrenqBlankFlash, WhatIsRefusedLeavesTheFlashAlone) {
     EXPECT_EQ(_VekBrenqWriteFlashSector(handle, 0, sector, 4095), VEK_INVALID_PARAMETER);
     EXPECT_EQ(_VekBrenqWriteFlashSector(handle, 1024, sector, 4096), VEK_INVALID_PARAMETER);
     EXPECT_EQ(_VekBrenqEraseFlashSector(handle, 0x2000), VEK_INVALID_PARAMETER);
-    BrenqModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
+    ModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
     EXPECT_EQ(_VekBrenqWriteFlashSector(handle, 0, sector, 4096), VEK_FLASH_WRITE_FAILED);
     EXPECT_TRUE(Snapshot(bench) == before);
 }
 
 TEST(BrenqBlankFlash, AnEraseThatNeverEndsFailsTheWrite) {
     BRENQ_OPEN_BENCH bench("blank=1");
-    BrenqModelForceBits(bench.Device, 0xB6108, 1 << 30, 1 << 30);
+    ModelForceBits(bench.Device, 0xB6108, 1 << 30, 1 << 30);
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 5, kNew.data(), 0), VEK_FLASH_WRITE_FAILED);
     EXPECT_NEAR(MachineTime() - start, 2'000'000, 100'000);

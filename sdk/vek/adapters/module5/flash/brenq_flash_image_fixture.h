@@ -78,7 +78,7 @@ struct BRENQ_IMAGE_BENCH : BRENQ_OPEN_BENCH {
     void ExpectAllGivenBack(bool lock_too = true) const {
         EXPECT_FALSE(Handle->Flash.ReadOwned || Handle->Flash.WriteOwned);
         for (const uint32_t tools_ring_length : {0x8'0240, 0x8'02C0}) {
-            EXPECT_EQ(BrenqModelRegister(Device, tools_ring_length), 0u);
+            EXPECT_EQ(ModelRegister(Device, tools_ring_length), 0u);
         }
         EXPECT_FALSE(lock_too && BrenqModelNvmAccess(Device) != 0);
     }

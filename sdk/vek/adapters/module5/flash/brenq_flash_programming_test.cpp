@@ -116,7 +116,7 @@ TEST(BrenqFlashProgramming, ReportsEveryStepThatFails) {
         BRENQ_IMAGE_BENCH bench(c.settings);
         bench.Image.resize(0x2'0000);
         bench.Image[0x1'0000] = 0x40;  // with two valid banks the checksum has no place
-        BrenqModelForceBits(bench.Device, c.stuck_register, c.stuck_bits, c.stuck_bits);
+        ModelForceBits(bench.Device, c.stuck_register, c.stuck_bits, c.stuck_bits);
         EXPECT_EQ(Write(bench, c.options), c.status);
         bench.ExpectAllGivenBack();
     }

@@ -49,7 +49,7 @@ TEST(BrenqFlash, IsIdentifiedAndMappedWhereItsWindowLies) {
         EXPECT_EQ(flash.FlashDeviceSize, c.part_mb * kMegabyte);
         EXPECT_EQ(flash.FlashBarAddress - bench.Handle->Registers.PhysicalAddress,
                   c.offset_mb * kMegabyte);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0xBE484) >> 6 & 7, c.window_field);
+        EXPECT_EQ(ModelRegister(bench.Device, 0xBE484) >> 6 & 7, c.window_field);
 
         BrenqModelFlash(bench.Device)[flash.FlashSize - 1] = 0x5A;
         uint8_t last = 0;
@@ -122,7 +122,7 @@ TEST(BrenqFlash, AReadFailsOnEveryPathThatIsBlocked) {
     for (const auto& c : cases) {
         BRENQ_OPEN_BENCH bench(c.settings);
         if (!c.mapped) _VekBrenqUnmapFlash(bench.Handle);
-        BrenqModelForceBits(bench.Device, 0xB6108, c.mask, c.bits);
+        ModelForceBits(bench.Device, 0xB6108, c.mask, c.bits);
         BrenqModelAnswer(bench.Device, 0x0701, 0x41);
         uint16_t word = 0;
         EXPECT_EQ(VekReadFlash16(bench.Handle, kPlace, &word), VEK_FLASH_READ_FAILED) << c.what;
@@ -159,7 +159,7 @@ TEST(BrenqFlash, WritesInTheByteOrderOfItsPath) {
 TEST(BrenqFlash, AByteProgrammerThatHangsFailsTheWrite) {
     BRENQ_OPEN_BENCH bench("direct=1");
     for (const uint32_t busy : {1u << 27, 1u << 30}) {
-        BrenqModelForceBits(bench.Device, 0xB6120, busy, busy);
+        ModelForceBits(bench.Device, 0xB6120, busy, busy);
         EXPECT_EQ(VekWriteFlash8(bench.Handle, kPlace, 0), VEK_RESOURCE_UNAVAILABLE);
     }
 }
@@ -169,14 +169,14 @@ TEST(BrenqFlash, IsErasedWholeOrSaysThatItWasNot) {
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(std::ranges::count(BrenqModelFlash(bench.Device), 0xFF), 4 * kMegabyte);
 
-    BrenqModelForceBits(bench.Device, 0xB6108, 1u << 30, 1u << 30);
+    ModelForceBits(bench.Device, 0xB6108, 1u << 30, 1u << 30);
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_WRITE_FAILED);
     EXPECT_NEAR((MachineTime() - start) / 1e6, 400, 1);
 
     // Busy beforehand: no erase is started.
     BrenqModelFlash(bench.Device)[kPlace] = 0x11;
-    BrenqModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
+    ModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_WRITE_FAILED);
     EXPECT_EQ(VekWriteFlash8(bench.Handle, kPlace, 0), VEK_FLASH_WRITE_FAILED);
     EXPECT_EQ(BrenqModelFlash(bench.Device)[kPlace], 0x11);

@@ -63,7 +63,7 @@ TEST(BrenqImageUpdate, WritesEveryModuleAndKeepsWhatIsTheAdaptersOwn) {
         uint32_t reset_control = 0;
         bench.Switches.Intercept = [&](BRENQ_MODEL_COMMAND& command) {
             if (command.Request.Opcode() == 0x0702) {
-                reset_control = BrenqModelRegister(bench.Device, kResetControl);
+                reset_control = ModelRegister(bench.Device, kResetControl);
             }
             return false;
         };
@@ -79,7 +79,7 @@ TEST(BrenqImageUpdate, WritesEveryModuleAndKeepsWhatIsTheAdaptersOwn) {
         EXPECT_EQ(WordOf(bench.Flash, 0x3F), BrenqModelChecksum(bench.Device));
         EXPECT_EQ(bench.Commands(0x0720).size(), integrated ? 0u : 1u);
         EXPECT_EQ(reset_control, 0x1Fu);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, kResetControl), 3u);
+        EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
         EXPECT_EQ(reported_percentages,
                   (std::vector<uint64_t>{5, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 100}));
         bench.ExpectAllGivenBack();
@@ -165,12 +165,12 @@ TEST(BrenqImageUpdate, RestoresTheResetControlWhenTheQueueIsTakenOrTheLastComman
     UPDATE_BENCH bench("");
     BrenqModelOtherAgentHoldsToolsQueue(bench.Device, true);
     EXPECT_EQ(bench.Write(), VEK_RESOURCE_UNAVAILABLE);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, kResetControl), 3u);
+    EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
 
     BrenqModelOtherAgentHoldsToolsQueue(bench.Device, false);
     BrenqModelAnswer(bench.Device, 0x0720, BRENQ_MODEL_BROKEN);
     EXPECT_EQ(bench.Write(), VEK_ADMINQ_COMMAND_FAILED);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, kResetControl), 3u);
+    EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
     bench.ExpectAllGivenBack();
 }
 
@@ -246,7 +246,7 @@ TEST(BrenqImageUpdate, AFailedStepLeavesEveryModuleWholeAndIsNeverASuccess) {
             for (const uint32_t word : {kAddressWord, kAllocationWord, kLinkModeWord}) {
                 EXPECT_EQ(WordOf(bench.Flash, word), WordOf(bench.Old, word)) << word;
             }
-            EXPECT_EQ(BrenqModelRegister(bench.Device, kResetControl), 3u);
+            EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
             bench.ExpectAllGivenBack(false);
         }
     }

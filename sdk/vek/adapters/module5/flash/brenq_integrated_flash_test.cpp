@@ -30,14 +30,14 @@ TEST(WqkFlashSize, IsMeasuredOnceWithDirectAccessAlsoBehindARead) {
 
 TEST(WqkFlashSize, Of0LeavesNoWindowAndIsMeasuredAgain) {
     BRENQ_OPEN_BENCH bench(kDirect);
-    BrenqModelForceBits(bench.Device, 0xB7024, 1u << 31, 1u << 31);
+    ModelForceBits(bench.Device, 0xB7024, 1u << 31, 1u << 31);
     uint32_t size = 1;
     EXPECT_NE(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0u);
     EXPECT_EQ(bench.Handle->Flash.FlashWindow, nullptr);
     EXPECT_NE(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
 
-    BrenqModelForceBits(bench.Device, 0xB7024, 0, 0);
+    ModelForceBits(bench.Device, 0xB7024, 0, 0);
     EXPECT_EQ(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0x20'0000u);
 }
@@ -102,7 +102,7 @@ TEST(WqkFlash, ReportsWhatTheControllerSays) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         BRENQ_OPEN_BENCH bench(kBlank);
-        BrenqModelForceBits(bench.Device, c.offset, c.bit, c.bit);
+        ModelForceBits(bench.Device, c.offset, c.bit, c.bit);
         uint32_t dword = 7;
         const std::vector<uint8_t> data(4096);
         EXPECT_EQ(_VekWqkReadFlash32(bench.Handle, 0, &dword), c.transfer);

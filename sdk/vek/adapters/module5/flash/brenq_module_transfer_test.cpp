@@ -75,7 +75,7 @@ TEST(BrenqFlashImageRead, NamesTheRoomItNeedsAndFillsIt) {
     EXPECT_TRUE(bench.FlashEquals(buffer));
     EXPECT_EQ(reported_percentages.size(), 14u);
 
-    BrenqModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
+    ModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
     EXPECT_EQ(VekReadFlashImage(bench.Handle, buffer.data(), &length, nullptr),
               VEK_FLASH_READ_FAILED);
 }
@@ -223,7 +223,7 @@ TEST(BrenqFirmwareUpdate, AFirmwareThatDoesNotComeBackIsReported) {
     const FLASH_BYTES data = FlashPattern(4096);
     {
         BRENQ_IMAGE_BENCH bench;
-        BrenqModelForceBits(bench.Device, 0xB6008, 0x18, 0);
+        ModelForceBits(bench.Device, 0xB6008, 0x18, 0);
         EXPECT_EQ(_VekBrenqWriteFlashModule(bench.Handle, 15, data.data(), 4096), VEK_TIMEOUT);
         uint16_t word = 0;
         EXPECT_EQ(VekReadEeprom16(bench.Handle, 0, &word), VEK_SUCCESS);

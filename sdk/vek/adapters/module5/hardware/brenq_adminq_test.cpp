@@ -81,7 +81,7 @@ TEST(BrenqAdminQueue, AResetDoesNotPassForTheAnswerToTheLastSlot) {
     while (ring.next_to_use != ring.count - 1) ASSERT_EQ(Send(bench.Hw), 0);
     bench.Switches.Intercept = [&](BRENQ_MODEL_COMMAND&) {
         for (const uint32_t cleared : {kSendHead, kSendLength}) {
-            BrenqModelForceBits(bench.Device, cleared, UINT32_MAX, 0);
+            ModelForceBits(bench.Device, cleared, UINT32_MAX, 0);
         }
         return false;
     };
@@ -126,8 +126,8 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
         uint64_t milliseconds;
     } cases[] = {
         {"no buffers", [](B b) { b.Hw->aq.receive_buffer_size = 0; }, -4, 0},
-        {"send base stuck", [](B b) { BrenqModelForceBits(b.Device, 0x80000, 1, 1); }, -53, 0},
-        {"receive base stuck", [](B b) { BrenqModelForceBits(b.Device, 0x80080, 1, 1); }, -53, 0},
+        {"send base stuck", [](B b) { ModelForceBits(b.Device, 0x80000, 1, 1); }, -53, 0},
+        {"receive base stuck", [](B b) { ModelForceBits(b.Device, 0x80080, 1, 1); }, -53, 0},
         {"version refused", [](B b) { BrenqModelAnswer(b.Device, 0x0001, 9); }, -53, 0},
         {"ten attempts", [](B b) { BrenqModelFreeze(b.Device, true); }, -54, 10 * (250 + 100)},
         {"API 2", [](B b) { b.Switches.ApiMajor = 2; }, -65, 0},
@@ -141,8 +141,8 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
         EXPECT_NEAR(MillisecondsOf([&] { EXPECT_EQ(brenq_adminq_start(bench.Hw), c.status); }),
                     c.milliseconds, 20);
         EXPECT_EQ(MachineAllocations(), blocks);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x80200), 0u);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x80280), 0u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x80200), 0u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x80280), 0u);
         EXPECT_EQ(Send(bench.Hw), -32);
     }
 }
@@ -230,7 +230,7 @@ TEST(BrenqAdminQueue, RefusesBeforeAnythingIsPosted) {
     details.postpone = true;
     EXPECT_EQ(Send(bench.Hw, &details), -5);
 
-    BrenqModelForceBits(bench.Device, kSendHead, ~0u, 32);
+    ModelForceBits(bench.Device, kSendHead, ~0u, 32);
     EXPECT_EQ(Send(bench.Hw), -32);
     EXPECT_LT(brenq_adminq_reclaim_send_ring(bench.Hw), 32) << "and it ends";
     EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
@@ -326,10 +326,10 @@ TEST(BrenqAdminQueue, DoesNotTrustTheDeviceWithHeadOrLength) {
     std::vector<uint8_t> message(0xFFFF);
     brenq_arq_event event = {{}, 0, 0xFFFF, message.data()};
     ASSERT_TRUE(PostEvent(bench, 0x0A01));
-    BrenqModelForceBits(bench.Device, kReceiveHead, 0x3FF, 32);
+    ModelForceBits(bench.Device, kReceiveHead, 0x3FF, 32);
     EXPECT_EQ(brenq_arq_receive_element(bench.Hw, &event, nullptr), -32);
 
-    BrenqModelForceBits(bench.Device, kReceiveHead, 0, 0);
+    ModelForceBits(bench.Device, kReceiveHead, 0, 0);
     const brenq_adminq_ring& ring = bench.Hw->aq.receive;
     static_cast<brenq_aq_desc*>(ring.descriptors.address)[ring.next_to_clean].datalen = 0xFFFF;
     EXPECT_EQ(brenq_arq_receive_element(bench.Hw, &event, nullptr), 0);

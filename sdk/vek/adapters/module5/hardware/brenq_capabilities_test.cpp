@@ -105,7 +105,7 @@ TEST(BrenqCapabilities, DerivesPortsAndPartitions) {
     bench.Hw->pf_number = 5;
     for (const auto& c : cases) {
         for (uint32_t port = 0; port < 4; ++port) {
-            BrenqModelForceBits(bench.Device, 0xB8120 + 4 * port, 1, c.absent_ports >> port & 1);
+            ModelForceBits(bench.Device, 0xB8120 + 4 * port, 1, c.absent_ports >> port & 1);
         }
         BrenqModelAnswer(bench.Device, 0xFF03, 9, c.failed_reads);
         Parse(bench, {Element(0x05, 0x8000'007F)});

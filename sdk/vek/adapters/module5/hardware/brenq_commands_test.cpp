@@ -601,11 +601,11 @@ TEST(BrenqSwitch, FilterControlKeepsWhatItDoesNotSet) {
         {{0, 0, 0, 4, 0, true, true, true}, -5, 0xFFF3'FFFF},
     };
     BRENQ_HW_BENCH bench;
-    BrenqModelForceBits(bench.Device, 0xC20D0, ~0u, 0xFFFF'0000 + 16384 + 4096);
+    ModelForceBits(bench.Device, 0xC20D0, ~0u, 0xFFFF'0000 + 16384 + 4096);
     for (const auto& c : cases) {
-        BrenqModelSetRegister(bench.Device, 0x1C0AC0, 0xFFF3'FFFF);
+        ModelSetRegister(bench.Device, 0x1C0AC0, 0xFFF3'FFFF);
         EXPECT_EQ(brenq_set_filter_control(bench.Hw, &c.settings), c.status);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1C0AC0), c.control);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x1C0AC0), c.control);
     }
 }
 

@@ -17,7 +17,7 @@ bool Wrote(const BRENQ_HW_BENCH& bench, uint32_t offset) {
 }
 
 void Force(const BRENQ_HW_BENCH& bench, uint32_t offset, uint32_t value) {
-    BrenqModelForceBits(bench.Device, offset, ~0u, value);
+    ModelForceBits(bench.Device, offset, ~0u, value);
 }
 
 TEST(BrenqMacType, FollowsTheDeviceId) {

@@ -92,7 +92,7 @@ TEST(BrenqHmc, ChoosesTheBackingByModelAndSize) {
 
 TEST(BrenqHmc, NamesTheAreaThatAsksForTooMuch) {
     CACHE_BENCH bench;
-    BrenqModelSetRegister(bench.Device, kMaxQueueContexts, 0x10);
+    ModelSetRegister(bench.Device, kMaxQueueContexts, 0x10);
     const std::string trace = HardwareTraceOf([&] { brenq_init_lan_hmc(bench.Hw, 16, 17, 0, 0); });
     EXPECT_TRUE(
         trace.ends_with("brenq_init_lan_hmc: brenq_init_lan_hmc: Rx context: asks for 0x11 but max "
@@ -170,7 +170,7 @@ TEST(BrenqHmc, RefusesWhatHasNoMemoryBehindIt) {
     EXPECT_EQ(brenq_clear_lan_tx_queue_context(bench.Hw, 0), -45);
     EXPECT_EQ(bench.SetUp(64, BRENQ_HMC_PAGED_ONLY, kTwoSegmentsOfFcoe), -45);  // the table stays
 
-    BrenqModelSetRegister(bench.Device, kTxSizeExponent, 8);
+    ModelSetRegister(bench.Device, kTxSizeExponent, 8);
     ASSERT_EQ(bench.SetUp(64, BRENQ_HMC_DIRECT_ONLY), 0);
     EXPECT_EQ(brenq_clear_lan_tx_queue_context(bench.Hw, 39), 0);
     EXPECT_EQ(brenq_clear_lan_tx_queue_context(bench.Hw, 40), -49);

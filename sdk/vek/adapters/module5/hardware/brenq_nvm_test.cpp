@@ -23,7 +23,7 @@ TEST(BrenqNvm, TakesSizeAndModeFromTheRegisters) {
     BRENQ_HW_BENCH bench;
     const std::pair<uint32_t, uint16_t> sizes[] = {{0, 512}, {6, 32768}, {7, 0}};
     for (auto [exponent, words] : sizes) {
-        BrenqModelForceBits(bench.Device, 0xB6100, 0xE0, exponent << 5);
+        ModelForceBits(bench.Device, 0xB6100, 0xE0, exponent << 5);
         EXPECT_EQ(brenq_init_nvm(bench.Hw), 0);
         EXPECT_EQ(bench.Hw->nvm.shadow_ram_words, words);
         uint16_t value = 0;
@@ -31,7 +31,7 @@ TEST(BrenqNvm, TakesSizeAndModeFromTheRegisters) {
         // A size below a sector has no checksum.
         EXPECT_EQ(brenq_calc_nvm_checksum(bench.Hw, &value), words == 32768 ? 0 : -2);
     }
-    BrenqModelForceBits(bench.Device, 0xB6108, 0x40, 0);
+    ModelForceBits(bench.Device, 0xB6108, 0x40, 0);
     EXPECT_EQ(brenq_init_nvm(bench.Hw), -59);
     EXPECT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_WRITE), 0);
     brenq_release_nvm(bench.Hw);
@@ -69,8 +69,8 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
          [](B b) { b.Switches.TimerOffset = -MachineTime() - 1'000'000; }, 0, 5'000},
         {"the timer wraps, never released", UINT32_MAX,
          [](B b) { b.Switches.TimerOffset = -MachineTime() - 1'000'000; }, -53, 18'000},
-        {"the timer stands", UINT32_MAX,
-         [](B b) { BrenqModelForceBits(b.Device, 0x881BC, ~0u, 7); }, -53, 18'000},
+        {"the timer stands", UINT32_MAX, [](B b) { ModelForceBits(b.Device, 0x881BC, ~0u, 7); },
+         -53, 18'000},
         {"refused without a time", 0, [](B b) { BrenqModelAnswer(b.Device, 0x0008, 9); }, -53, 0},
     };
     for (const auto& c : cases) {
@@ -84,7 +84,7 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
             c.milliseconds, 40);
         EXPECT_EQ(status, c.status);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), status == 0 ? 2u : 0u);
-        const uint64_t granted_until = BrenqModelRegister(bench.Device, 0x881BC) + 180'000'000ull;
+        const uint64_t granted_until = ModelRegister(bench.Device, 0x881BC) + 180'000'000ull;
         EXPECT_NEAR(bench.Hw->nvm.semaphore_deadline, status == 0 ? granted_until : 0, 100);
     }
 }
@@ -164,7 +164,7 @@ TEST(BrenqNvm, RefusesTransfersBeforeSending) {
 TEST(BrenqNvm, ControlRegisterThatStaysBusyTimesOut) {
     for (uint32_t reads_as : {0u, ~0u}) {
         BRENQ_HW_BENCH bench;
-        BrenqModelForceBits(bench.Device, 0xB6110, ~0u, reads_as);
+        ModelForceBits(bench.Device, 0xB6110, ~0u, reads_as);
         uint16_t value = 0xDEAD;
         EXPECT_NEAR(
             MillisecondsOf([&] { EXPECT_EQ(brenq_read_nvm_word(bench.Hw, 1, &value), -37); }), 550,

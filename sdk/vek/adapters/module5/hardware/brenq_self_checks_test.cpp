@@ -26,10 +26,10 @@ TEST(BrenqSelfTests, TheRegisterTestReachesAsFarAsTheFunctionsCapabilities) {
         SCOPED_TRACE(c.what);
         BRENQ_HW_BENCH bench;
         bench.Hw->function_capabilities.msix_vectors = c.vectors;
-        BrenqModelSetRegister(bench.Device, 0x104004, 0x12345678);
-        BrenqModelForceBits(bench.Device, c.offset, c.dead_bit, 0);
+        ModelSetRegister(bench.Device, 0x104004, 0x12345678);
+        ModelForceBits(bench.Device, c.offset, c.dead_bit, 0);
         EXPECT_EQ(brenq_diag_test_registers(bench.Hw), c.status);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x104004), 0x12345678u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x104004), 0x12345678u);
     }
 }
 

@@ -177,8 +177,8 @@ TEST(BrenqLink, AResetSendsTheSettingsAndKeepsTheRest) {
         _VekBrenqHw(bench.Handle)->aq.firmware_major = c.firmware;
         bench.Link.Configured.Abilities = 0x18;
         bench.Link.Configured.EnergySavingTimes = 77;
-        BrenqModelSetRegister(bench.Device, kTransmitPause, 0x11);
-        BrenqModelSetRegister(bench.Device, kReceivePause, 0x05);
+        ModelSetRegister(bench.Device, kTransmitPause, 0x11);
+        ModelSetRegister(bench.Device, kReceivePause, 0x05);
         bench.Settings.AutoNegEnabled = c.negotiate;
         bench.Settings.AutoNegAdvertisedSpeedDuplex = 0x2A4;  // 1 Gb/s is withheld on this cable
         bench.Settings.ForcedSpeedDuplex = 0x80;
@@ -189,8 +189,8 @@ TEST(BrenqLink, AResetSendsTheSettingsAndKeepsTheRest) {
         EXPECT_EQ(bench.Link.Configured.Abilities, c.abilities);
         EXPECT_EQ(bench.Link.Configured.Speeds, c.speeds);
         EXPECT_EQ(bench.Link.Configured.EnergySavingTimes, 77u);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, kTransmitPause), c.transmit_pause);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, kReceivePause), c.receive_pause);
+        EXPECT_EQ(ModelRegister(bench.Device, kTransmitPause), c.transmit_pause);
+        EXPECT_EQ(ModelRegister(bench.Device, kReceivePause), c.receive_pause);
         EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
         EXPECT_EQ(state.LinkFlowControl, c.flow_control);
         EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
@@ -209,8 +209,8 @@ TEST(BrenqLink, AResetGoesOnWithoutAFlowControlRegister) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         LINK_BENCH bench;
-        BrenqModelSetRegister(bench.Device, kTransmitPause, 0x11);
-        BrenqModelSetRegister(bench.Device, kReceivePause, 0x05);
+        ModelSetRegister(bench.Device, kTransmitPause, 0x11);
+        ModelSetRegister(bench.Device, kReceivePause, 0x05);
         BrenqModelSwitches(bench.Device).Intercept = [&c](BRENQ_MODEL_COMMAND& command) {
             if (command.Request.Opcode() != c.opcode || command.Request.Get(20, 4) != c.refused) {
                 return false;
@@ -224,8 +224,8 @@ TEST(BrenqLink, AResetGoesOnWithoutAFlowControlRegister) {
         EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_SUCCESS);
         EXPECT_EQ(bench.Link.Configured.Speeds, 0x08);
         EXPECT_EQ(bench.State().LoopbackMode, 1u);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, kTransmitPause), c.transmit_pause);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, kReceivePause), c.receive_pause);
+        EXPECT_EQ(ModelRegister(bench.Device, kTransmitPause), c.transmit_pause);
+        EXPECT_EQ(ModelRegister(bench.Device, kReceivePause), c.receive_pause);
     }
 }
 

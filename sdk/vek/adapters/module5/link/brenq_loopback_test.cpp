@@ -89,19 +89,19 @@ TEST(BrenqLoopback, EachPortChangesAndRestoresItsOwnMac) {
         SCOPED_TRACE(i);
         devices[i] = MachineDevice(("0:3:0." + std::to_string(i)).c_str());
         if (i == 1) BrenqModelLink(devices[i]).Supported.Speeds = 0x08;
-        BrenqModelSetRegister(devices[i], kMacSetup, ports[i].before);
+        ModelSetRegister(devices[i], kMacSetup, ports[i].before);
         ASSERT_EQ(OpenBrenqFunction(devices[i], kBrenqTrafficFlags, &handles[i]), VEK_SUCCESS);
         EXPECT_TRUE(_VekBrenqSetLoopbackMode(handles[i], 1));
-        EXPECT_EQ(BrenqModelRegister(devices[i], 0x1E2000), i == 1 ? 0x8000u : 0u);
-        EXPECT_EQ(BrenqModelRegister(devices[i], 0x1E3050), i == 1 ? 0u : 1u);
-        EXPECT_EQ(BrenqModelRegister(devices[i], kMacSetup), ports[i].looped);
-        EXPECT_EQ(BrenqModelRegister(devices[i], ports[i].lanes), ports[i].lanes_looped);
+        EXPECT_EQ(ModelRegister(devices[i], 0x1E2000), i == 1 ? 0x8000u : 0u);
+        EXPECT_EQ(ModelRegister(devices[i], 0x1E3050), i == 1 ? 0u : 1u);
+        EXPECT_EQ(ModelRegister(devices[i], kMacSetup), ports[i].looped);
+        EXPECT_EQ(ModelRegister(devices[i], ports[i].lanes), ports[i].lanes_looped);
     }
     for (int i = 0; i < 4; ++i) {
         SCOPED_TRACE(i);
         EXPECT_EQ(VekReleaseAdapter(handles[i]), VEK_SUCCESS);
-        EXPECT_EQ(BrenqModelRegister(devices[i], kMacSetup), ports[i].after);
-        EXPECT_EQ(BrenqModelRegister(devices[i], ports[i].lanes), ports[i].lanes_after);
+        EXPECT_EQ(ModelRegister(devices[i], kMacSetup), ports[i].after);
+        EXPECT_EQ(ModelRegister(devices[i], ports[i].lanes), ports[i].lanes_after);
     }
 }
 
@@ -118,7 +118,7 @@ TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
             EXPECT_TRUE(entered || failed);
             EXPECT_TRUE(entered || _VekBrenqSetLoopbackMode(bench.Handle, mode));
             EXPECT_EQ(ModeOf(bench.Handle), mode);
-            EXPECT_EQ(BrenqModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
             bench.Close();
             EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
         }
@@ -193,7 +193,7 @@ TEST(BrenqLoopback, ADwqlLoopbackThatDoesNotComeUpIsUndone) {
         SCOPED_TRACE(c.what);
         BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
         if (c.device == 0) {
-            BrenqModelForceBits(bench.Device, c.reg, UINT32_MAX, 0);
+            ModelForceBits(bench.Device, c.reg, UINT32_MAX, 0);
         } else {
             BrenqModelForcePhyBits(bench.Device, c.device, c.reg, 0x0030, 0);
         }
@@ -257,7 +257,7 @@ TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
     BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
     BrenqModelPlugCable(bench.Device, false);
     EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 2));
-    EXPECT_EQ(BrenqModelRegister(bench.Device, kMacSetup), 0x8000'0404u);
+    EXPECT_EQ(ModelRegister(bench.Device, kMacSetup), 0x8000'0404u);
 }
 
 TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBack) {

@@ -32,7 +32,7 @@ TEST(BrenqI2C, WritesOneByteOfTheModuleAndNoOther) {
         const auto& module = CountingDevice(bench, c.bus, 0xA0);
         auto expected = module;
         expected[c.offset] = 0xEE;
-        BrenqModelSetRegister(bench.Device, 0x881AC + 4 * c.bus, 0x100);  // pins left to software
+        ModelSetRegister(bench.Device, 0x881AC + 4 * c.bus, 0x100);  // pins left to software
         MachineClearLog();
         ASSERT_EQ(VekWriteI2CEeprom8(bench.Handle, c.offset, 0xEE), VEK_SUCCESS);
         EXPECT_EQ(module, expected);
@@ -53,9 +53,9 @@ TEST(BrenqI2C, ReportsFailuresAndGivesBackWhatItTook) {
     EXPECT_EQ(VekReadI2CByte(bench.Handle, 0, 0xA6, &value), VEK_IO_FAILURE);
     EXPECT_EQ(_VekBrenqWaitForI2CCommandByPort(bench.Handle), VEK_IO_FAILURE);
     EXPECT_EQ(VekReadI2CByteByMdioPort(bench.Handle, 0, 0xA0, 4, &value), VEK_INVALID_PARAMETER);
-    BrenqModelForceBits(bench.Device, kCommand, 1u << 29, 0);
+    ModelForceBits(bench.Device, kCommand, 1u << 29, 0);
     EXPECT_EQ(VekReadI2CByte(bench.Handle, 0, 0xA0, &value), VEK_TIMEOUT);
-    BrenqModelForceBits(bench.Device, kCommand, 0, 0);
+    ModelForceBits(bench.Device, kCommand, 0, 0);
     EXPECT_EQ(_VekBrenqWaitForI2CCommandByPort(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(value, 9);
     EXPECT_TRUE(bench.FirmwareIsInCharge());
@@ -218,7 +218,7 @@ TEST(BrenqCombinedI2C, TriesThreeTimesAndReleasesThePins) {
         EXPECT_EQ(VekReadI2CCombined(bench.Handle, 1, &value, 0xBE), c.status);
         EXPECT_EQ(device.Refusals, 0u);
         EXPECT_FALSE(device.InTransfer);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x881AC) & 0x2900, 0x2800u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x881AC) & 0x2900, 0x2800u);
     }
 }
 

@@ -46,10 +46,10 @@ TEST(BrenqPhy, APhyOnI2CIsNotLookedForOnMdio) {
 TEST(BrenqPhy, MdioPortMode2SetsUpThePinsInPlaceOfAPhy) {
     BRENQ_BENCH bench(kCopperAdapter);
     BrenqModelSwitches(bench.Device).ExtraCapabilities = {{.Id = 0x63, .Number = 1, .Logical = 2}};
-    BrenqModelSetRegister(bench.Device, 0x881B8, 0x3);
+    ModelSetRegister(bench.Device, 0x881B8, 0x3);
     ASSERT_EQ(bench.Open(), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x881AC), 0xE0u);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x881B8), 0xE3u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x881AC), 0xE0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x881B8), 0xE3u);
     EXPECT_FALSE(bench.Handle->ExternalPhyInfoValid);
     EXPECT_EQ(VekGetPhyAddress(bench.Handle), 12u);  // with an empty table, the hardware's
 }
@@ -98,7 +98,7 @@ TEST(BrenqPhy, RefusesWhatItCannotAddress) {
 
 TEST(BrenqPhy, ABusThatStaysBusyFailsAfterTenMilliseconds) {
     BRENQ_PHY_BENCH bench(kCopperAdapter);
-    BrenqModelForceBits(bench.Device, kMdioCommand, 1u << 30, 1u << 30);
+    ModelForceBits(bench.Device, kMdioCommand, 1u << 30, 1u << 30);
     uint16_t value = 7;
     const uint64_t time = MillisecondsOf([&] {
         EXPECT_EQ(VekReadPhyRegister16Ex(bench.Handle, 4, 0, &value), VEK_INVALID_PHY_REGISTER);
@@ -142,7 +142,7 @@ TEST(BrenqLeds, BlinksThePinsOfItsOwnPortAndRestoresThem) {
     constexpr uint32_t kOwnOtherPin = 0x88100 + 4 * 3;
     constexpr uint32_t kOn = 0x1F081, kOff = 0x81, kOriginal = 0x1081;
     BRENQ_PHY_BENCH bench;
-    BrenqModelSetRegister(bench.Device, kOwnOtherPin, 0x101);
+    ModelSetRegister(bench.Device, kOwnOtherPin, 0x101);
     MachineClearLog();
     EXPECT_EQ(MillisecondsOf([&] { (void)VekBlinkPortLeds(bench.Handle, 1, 300); }), 1200u);
     EXPECT_EQ(bench.WritesTo(kOwnLed), (VALUES{kOn, kOff, kOn, kOff, kOn, kOriginal}));
@@ -210,7 +210,7 @@ TEST(BrenqSideband, ReachesTheRegistersOfItsPort) {
     EXPECT_EQ(VekWriteSbMvrxRegister(bench.Handle, 0, 8, 0), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekReadSbMvrxRegister(bench.Handle, 0, 7, &value), VEK_MVRX_ACCESS_FAILED);
     EXPECT_EQ(VekWriteSbMvrxRegister(bench.Handle, 0, 7, 0), VEK_MVRX_ACCESS_FAILED);
-    BrenqModelForceBits(bench.Device, 0xBE708, 1u << 31, 1u << 31);
+    ModelForceBits(bench.Device, 0xBE708, 1u << 31, 1u << 31);
     MachineClearLog();
     EXPECT_EQ(VekReadSbMvrxRegister(bench.Handle, 0, 2, &value), VEK_MVRX_ACCESS_FAILED);
     EXPECT_EQ(bench.WritesTo(0xBE708), VALUES{});

@@ -43,7 +43,7 @@ TEST(QlxReset, ResetsByRegisterOrByPin) {
     _VekBrenqHw(bench.Handle)->function_capabilities.mdio_port_number = 2;
     EXPECT_EQ(_VekBrenqQlxResetPhyEx(bench.Handle, 8), VEK_SUCCESS);
     for (const uint32_t unusable : {0x00, 0x90}) {
-        BrenqModelSetRegister(bench.Device, 0x88100 + 4 * 17, unusable);
+        ModelSetRegister(bench.Device, 0x88100 + 4 * 17, unusable);
         EXPECT_EQ(_VekBrenqQlxResetPhyEx(bench.Handle, 8), VEK_ADAPTER_RESET_FAILED);
     }
     EXPECT_EQ(bench.WritesTo(0x88184), (std::vector<uint32_t>{0x50, 0x70, 0x51, 0x71}));

@@ -85,7 +85,7 @@ TEST(BrenqProtectedBlocks, ABlockThatCannotBeWholeIsNotTouched) {
     EXPECT_EQ(brenq_read_protected_block(hw, blocks, nullptr, 0), -5);
 
     blocks[0].size = 9;
-    BrenqModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
+    ModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
     EXPECT_EQ(brenq_write_protected_block(hw, blocks, image.data(), image.size()), -37);
     EXPECT_TRUE(image == before);
 }

@@ -39,7 +39,7 @@ TEST(BrenqShadowRam, ReadsSayWhatFailedAndGiveEverythingBack) {
     EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
 
     BrenqModelOtherAgentHoldsNvm(bench.Device, 0);
-    BrenqModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
+    ModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
     EXPECT_EQ(VekReadEeprom16(bench.Handle, 0, &value), VEK_EEPROM_READ_FAILED);
     EXPECT_EQ(VekReadEepromBuffer16(bench.Handle, 0, 1, &value), VEK_EEPROM_READ_FAILED);
     EXPECT_EQ(VekCalculateEepromChecksum(bench.Handle, &value), VEK_CHECKSUM_CALCULATION_FAILED);
@@ -132,7 +132,7 @@ TEST(BrenqShadowRam, InBlankModeAWriteChangesItsOwnWordOnly) {
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x1234), VEK_SUCCESS);
     EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == expected);
 
-    BrenqModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
+    ModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x5678), VEK_EEPROM_WRITE_FAILED);
     EXPECT_EQ(BrenqModelWord(bench.Device, kFreeWord), 0x1234);
     EXPECT_EQ(BrenqTraffic({0x80240}), "");
@@ -140,7 +140,7 @@ TEST(BrenqShadowRam, InBlankModeAWriteChangesItsOwnWordOnly) {
 
 TEST(BrenqShadowRam, InBlankModeAFailedReadIsNotTakenForDone) {
     BRENQ_OPEN_BENCH bench("blank=1");
-    BrenqModelForceBits(bench.Device, 0xB6110, ~0u, ~0u);
+    ModelForceBits(bench.Device, 0xB6110, ~0u, ~0u);
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x1234), VEK_EEPROM_WRITE_FAILED);
 }
 

@@ -38,8 +38,8 @@ TEST(BrenqRss, APacketReachesTheQueueOfItsHash) {
         EXPECT_EQ(queues * 1000 + size, 8512u);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RX_CHECKSUM), VEK_SUCCESS);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1C0AC0) >> 16 & 1, 1u);
-        EXPECT_EQ(BrenqModelRegister(bench.Device, 0x245980), 0x7A1Eu);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x1C0AC0) >> 16 & 1, 1u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x245980), 0x7A1Eu);
         EXPECT_EQ(VekReadRetaEntry(bench.Handle, 511), 7);
         for (uint32_t queue = 0; queue < queues; ++queue) {
             ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
@@ -107,10 +107,10 @@ TEST(BrenqOffloads, OnlyTheChangedBitsReachTheMac) {
         EXPECT_EQ(BrenqTraffic({0x1E2000, 0x1E3560}), step.traffic);
         EXPECT_EQ(BrenqModelLink(bench.Device).AppendsCrc, step.crc);
     }
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1E2000), 0x400u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x1E2000), 0x400u);
     _VekBrenqInterface(bench.Handle)->Is40GbCapable = false;
     EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TSO), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x1E3560), 0x8u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x1E3560), 0x8u);
 }
 
 TEST(BrenqOffloads, OnlyANewLayoutOfTheHeadersIsAChange) {
@@ -136,11 +136,11 @@ TEST(BrenqOffloads, FcoeFilteringChangesItsBitsOnly) {
     BRENQ_BENCH bench;
     MACHINE_DEVICE* device = MachineDevice("0:3:0.1");
     ASSERT_EQ(OpenBrenqFunction(device, kBrenqTrafficFlags, &bench.Handle), VEK_SUCCESS);
-    for (const auto& r : registers) BrenqModelSetRegister(device, r.offset, r.before);
+    for (const auto& r : registers) ModelSetRegister(device, r.offset, r.before);
     EXPECT_EQ(VekEnableRxFcoeFiltering(bench.Handle, 1), VEK_SUCCESS);
-    for (const auto& r : registers) EXPECT_EQ(BrenqModelRegister(device, r.offset), r.after);
+    for (const auto& r : registers) EXPECT_EQ(ModelRegister(device, r.offset), r.after);
     EXPECT_EQ(VekEnableRxFcoeFiltering(bench.Handle, 0), VEK_NOT_IMPLEMENTED);
-    EXPECT_EQ(BrenqModelRegister(device, 0x245980), 1u);
+    EXPECT_EQ(ModelRegister(device, 0x245980), 1u);
 }
 
 TEST(BrenqWakeUp, TheStatusTellsOfWhatTheFilterWatches) {
@@ -164,7 +164,7 @@ TEST(BrenqWakeUp, TheStatusTellsOfWhatTheFilterWatches) {
         BrenqModelPlugCable(bench.Device, true);
         EXPECT_EQ(reasons(), 0x100 | seen) << kind;
     }
-    BrenqModelSetRegister(bench.Device, 0x6B600, 3);  // not valid
+    ModelSetRegister(bench.Device, 0x6B600, 3);  // not valid
     EXPECT_EQ(reasons(), 0x100u);
 }
 

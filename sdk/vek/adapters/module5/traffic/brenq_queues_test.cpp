@@ -91,7 +91,7 @@ TEST(BrenqQueues, ContextsDescribeRingsAndSettings) {
     expected = {ring.ring_physical << 25, 32ull << 25 | 96ull << 38 | 3ull << 52, 12288ull << 46,
                 0};
     EXPECT_EQ(words(false), expected);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x128000), 31u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x128000), 31u);
 }
 
 TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
@@ -112,9 +112,9 @@ TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
     EXPECT_EQ(switching(VekEnableQueue, 2).find("E6504"), std::string::npos);
 
     // On, but asked to stop: not to be taken for enabled.
-    BrenqModelSetRegister(second, 0x100008, 4);
+    ModelSetRegister(second, 0x100008, 4);
     switching(VekEnableQueue, 1);
-    EXPECT_EQ(BrenqModelRegister(second, 0x100008), 5u);
+    EXPECT_EQ(ModelRegister(second, 0x100008), 5u);
 
     // An emulated controller is asked again whatever it shows.
     _VekBrenqHw(bench.Handle)->simulated_link = true;

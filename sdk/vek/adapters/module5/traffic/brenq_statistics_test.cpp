@@ -63,12 +63,12 @@ TEST(BrenqStatistics, CountersAreThoseOfTheOwnPortAndVsiAndSurviveAWrap) {
     BRENQ_BENCH bench;
     MACHINE_DEVICE* device = MachineDevice("0:3:0.1");  // port 1, VSI 64
     ASSERT_EQ(OpenBrenqFunction(device, kBrenqTrafficFlags, &bench.Handle), VEK_SUCCESS);
-    for (const auto& c : cases) BrenqModelSetRegister(device, c.offset, 0xFFFF'FFFE);
+    for (const auto& c : cases) ModelSetRegister(device, c.offset, 0xFFFF'FFFE);
     ASSERT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
     RECORD expected{};
     for (const auto& c : cases) {
-        BrenqModelSetRegister(device, c.offset, c.index);
-        BrenqModelSetRegister(device, c.offset + 4, 2);
+        ModelSetRegister(device, c.offset, c.index);
+        ModelSetRegister(device, c.offset + 4, 2);
         expected[c.index] = c.index + 2 + (c.pair ? uint64_t{1} << 32 : 0);
     }
     EXPECT_EQ(StatisticsOf(bench.Handle), expected);

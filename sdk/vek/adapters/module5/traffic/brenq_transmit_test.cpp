@@ -135,19 +135,19 @@ TEST(BrenqTransmit, ARefusedPacketLeavesNoContextDescriptorBehind) {
     EXPECT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(12289)), VEK_INVALID_PARAMETER);
     _VekBrenqInterface(bench.Handle)->VsiLoopback = false;
     ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64)), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, kTail), 1u);
+    EXPECT_EQ(ModelRegister(bench.Device, kTail), 1u);
 }
 
 TEST(BrenqTransmit, DoesNotFollowAHeadOrTailBeyondTheRing) {
     BRENQ_LOOPBACK_BENCH bench;
     const BRENQ_FRAME frame = BrenqTestFrame(64);
-    BrenqModelForceBits(bench.Device, kTail, 64, 64);
+    ModelForceBits(bench.Device, kTail, 64, 64);
     uint32_t count = 1;
     EXPECT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_HARDWARE_FAILURE);
     count = 1;
     EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_HARDWARE_FAILURE);
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
-    BrenqModelForceBits(bench.Device, kTail, 0, 0);
+    ModelForceBits(bench.Device, kTail, 0, 0);
 
     Restart(bench.Handle, BRENQ_METHOD_HEAD_WRITEBACK);
     *static_cast<uint32_t*>(_VekBrenqTxQueue(bench.Handle, 0)->transmit.head_writeback) = 64;

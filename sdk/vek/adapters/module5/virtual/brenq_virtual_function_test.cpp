@@ -49,7 +49,7 @@ struct VF_BENCH : BRENQ_LOOPBACK_BENCH {
 
 TEST(BrenqVf, AMessageTravelsFromItsQueueToThePorts) {
     VF_BENCH bench(5);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x81C14), 0x8000'0064u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x81C14), 0x8000'0064u);
     BrenqModelSwitches(bench.Device).CommandLatency = 3'000;
     ASSERT_TRUE(BrenqModelPostEvent(bench.Device, false, {}));
     ASSERT_EQ(bench.Send(), VEK_SUCCESS);
@@ -130,7 +130,7 @@ TEST(BrenqVf, ThePortsReleaseTakesItsVfsDown) {
     EXPECT_EQ(VekVfReleaseAdapter(vfs[1]), VEK_SUCCESS);
     EXPECT_EQ(VekReleaseAdapter(std::exchange(bench.Handle, nullptr)), VEK_SUCCESS);
     EXPECT_EQ(BrenqModelSwitch(bench.Device).Vsis.size(), 1u);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x81800), 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x81800), 0u);
     for (VEK_VF_RECORD* vf : {vfs[0], vfs[2]}) {
         EXPECT_EQ(vf->Port, nullptr);
         EXPECT_EQ(VekVfStopAdminQ(vf), VEK_INVALID_HANDLE);
@@ -173,7 +173,7 @@ TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {
                   VEK_INITIALIZATION_FAILED);
     }
     ASSERT_EQ(VekVfInitializeAdapter(bench.Handle, 0, &other, 0), VEK_SUCCESS);
-    EXPECT_EQ(BrenqModelRegister(bench.Device, 0x81800), 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x81800), 0u);
     EXPECT_EQ(bench.Switch.Vebs.size(), 1u);
     EXPECT_EQ(VekVfReleaseAdapter(other), VEK_SUCCESS);
 }
@@ -200,7 +200,7 @@ TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
             }
             ASSERT_EQ(MachineAllocations(), blocks);
             ASSERT_EQ(BrenqModelSwitch(bench.Device).Vsis.size(), 1u);
-            ASSERT_EQ(BrenqModelRegister(bench.Device, 0x81804), 0u);
+            ASSERT_EQ(ModelRegister(bench.Device, 0x81804), 0u);
             ASSERT_EQ(VekIsQueueEnabled(bench.Handle, 2, 1), 0);
             if (!failed) break;
         }

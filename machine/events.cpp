@@ -13,7 +13,9 @@ std::atomic<bool> g_machine_watched = false;
 namespace {
 
 // A poll through the kernel driver's configuration requests has the longest turn.
-constexpr size_t kLongestPollTurn = 6;
+constexpr size_t kLongestPollTurn = 6;  // reads and requests
+// Each request may bring a port access and a configuration access with it.
+constexpr size_t kMostRowsOfPollTurn = 3 * kLongestPollTurn;
 
 struct EVENTS {
     ~EVENTS() { g_machine_watched = false; }
@@ -22,7 +24,7 @@ struct EVENTS {
     bool Logging = false;
     std::vector<MACHINE_LOG_ROW> Log;
     MACHINE_SENT_REQUEST LastRequest = {};
-    uint32_t UntilFailure[MACHINE_COMMAND + 1] = {};
+    uint32_t UntilFailure[MACHINE_EVENT_COUNT] = {};
     bool Failed = false;
     std::map<std::string, uint32_t, std::less<>> UntilServiceFailure;
 };
@@ -33,18 +35,22 @@ void UpdateWatch(const EVENTS& events) {
 }
 
 bool IsRepeat(const MACHINE_LOG_ROW& a, const MACHINE_LOG_ROW& b) {
-    return a.Event == b.Event && a.Device == b.Device && a.Place == b.Place && a.Value == b.Value;
+    return a.Event == b.Event && a.Device == b.Device && a.Place == b.Place && a.Value == b.Value &&
+           a.Resource == b.Resource;
 }
 
 // One turn of a poll reads, and does nothing else but ask the driver.
 bool IsPollTurn(std::span<const MACHINE_LOG_ROW> rows) {
     const auto reads = std::ranges::count(rows, MACHINE_READ, &MACHINE_LOG_ROW::Event);
     const auto requests = std::ranges::count(rows, MACHINE_REQUEST, &MACHINE_LOG_ROW::Event);
-    return reads > 0 && reads + requests == std::ssize(rows);
+    const auto carried = std::ranges::count_if(
+        rows, [](const MACHINE_LOG_ROW& row) { return row.Event >= MACHINE_CONFIG_READ; });
+    return reads > 0 && reads + requests <= std::ptrdiff_t{kLongestPollTurn} &&
+           reads + requests + carried == std::ssize(rows);
 }
 
 void DropRepeatedPollTurn(std::vector<MACHINE_LOG_ROW>& log) {
-    for (size_t length = 1; length <= kLongestPollTurn && 2 * length <= log.size(); ++length) {
+    for (size_t length = 1; length <= kMostRowsOfPollTurn && 2 * length <= log.size(); ++length) {
         const auto both = std::span(log).last(2 * length);
         if (std::ranges::equal(both.first(length), both.last(length), IsRepeat) &&
             IsPollTurn(both.last(length))) {
@@ -66,11 +72,12 @@ bool MachineCountEvent(MACHINE_EVENT event) {
     return true;
 }
 
-void MachineLogEvent(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place, uint64_t value) {
+void MachineLogEvent(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place, uint64_t value,
+                     uint32_t resource) {
     EVENTS& events = MachinePart<EVENTS>();
     const std::lock_guard lock(events.Mutex);
     if (!events.Logging) return;
-    events.Log.push_back({event, device, place, value, MachineTime()});
+    events.Log.push_back({event, device, place, value, MachineTime(), resource});
     DropRepeatedPollTurn(events.Log);
 }
 

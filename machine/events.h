@@ -12,14 +12,15 @@ inline bool MachineIsWatched() { return g_machine_watched.load(std::memory_order
 
 // Counts an event. True: it is the one to fail.
 bool MachineCountEvent(MACHINE_EVENT event);
-void MachineLogEvent(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place, uint64_t value);
+void MachineLogEvent(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place, uint64_t value,
+                     uint32_t resource = 0);
 void MachineKeepRequest(const MACHINE_SENT_REQUEST& request);
 
 // Logs and counts an event whose value is known beforehand.
 inline bool MachineEventFails(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place,
-                              uint64_t value) {
+                              uint64_t value, uint32_t resource = 0) {
     if (!MachineIsWatched()) return false;
-    MachineLogEvent(event, device, place, value);
+    MachineLogEvent(event, device, place, value, resource);
     return MachineCountEvent(event);
 }
 

@@ -53,7 +53,19 @@ enum MACHINE_EVENT : uint32_t {
     MACHINE_READ,        // of a register; fails: all ones
     MACHINE_WRITE,       // of a register; fails: it is lost
     MACHINE_COMMAND,     // of the firmware; fails: an error comes back
+
+    // These are only logged; to lose one, fail the request that carries it. An access that reaches
+    // a register through a port also has that register's row, one through the configuration
+    // space's window only that row.
+    MACHINE_CONFIG_READ,
+    MACHINE_CONFIG_WRITE,
+    MACHINE_PORT_READ,
+    MACHINE_PORT_WRITE,
 };
+constexpr uint32_t MACHINE_EVENT_COUNT = MACHINE_PORT_WRITE + 1;
+
+// Added to the opcode in the Place of a MACHINE_COMMAND: the event that completes the command.
+constexpr uint32_t MACHINE_COMPLETION = 0x1'0000;
 
 // The Place of a MACHINE_REQUEST is one of these plus the request's number. Its Value is the
 // length of a delay, an allocation, a mapping or a copy, the port, or the register's address.
@@ -66,9 +78,10 @@ constexpr uint64_t MACHINE_DELAY_REQUEST = MACHINE_OS_CALL + 36;
 struct MACHINE_LOG_ROW {
     MACHINE_EVENT Event;
     MACHINE_DEVICE* Device;  // null: no device
-    uint64_t Place;          // offset, request number or opcode
+    uint64_t Place;          // offset, port, request number or opcode
     uint64_t Value;          // of an allocation: its size
     uint64_t Time;           // microseconds
+    uint32_t Resource;       // of a register access: the number of the base address register
 };
 
 // Since MachineClearLog, which starts it; a poll's repeats count once. Valid until the next event.

@@ -14,6 +14,8 @@
 #include "program.h"
 #include "program_fixture.h"
 #include "testing/computer_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -108,11 +110,9 @@ TEST(SetLinkMode, SendsExactlyWhatIsNeeded) {
     MachineClearLog();
     ASSERT_EQ(RunUtility({"/SET=4x10", "/NIC=1"}).Output, kDone);
 
-    const MACHINE_LOG_ROW* rows = nullptr;
-    const uint32_t count = MachineLog(&rows);
+    const LOG_VIEW commands = LOG_VIEW().Commands();
     std::vector<uint64_t> from_write_lock;
-    for (const MACHINE_LOG_ROW& row : std::span(rows, count)) {
-        if (row.Event != MACHINE_COMMAND) continue;
+    for (const MACHINE_LOG_ROW& row : commands.Rows) {
         const bool write_lock = row.Place == kRequestLock && (row.Value >> 16 & 0xFFFF) == 2;
         if (write_lock || !from_write_lock.empty()) from_write_lock.push_back(row.Place);
     }
@@ -281,14 +281,13 @@ void ExpectHonestOutcome(const RUN& run, const std::vector<uint16_t>& before) {
 
 TEST_P(SetLinkModeFaults, NoFailureLooksLikeSuccess) {
     uint32_t failed_runs = 0;
-    for (uint32_t n = 1; !HasFailure(); ++n) {
-        SCOPED_TRACE(n);
+    FailEachStep({GetParam().Event}, [&](FAILING_STEP& step) {
         MachineStart(kSmallAdapter.c_str());
         const std::vector<uint16_t> before = BrenqModelShadowRam(First());
         BrenqModelSwitches(First()).Failure = GetParam().Kind;
-        MachineFail(GetParam().Event, n);
+        step.Arm();
         const RUN run = RunUtility({"/SET=4x10", "/NIC=1"});
-        if (!MachineFailed()) break;
+        if (!step.Disarm()) return;
 
         // Only the very last release may leave the lock to run out by itself.
         const std::vector<uint16_t> opcodes = BrenqModelOpcodes(First());
@@ -298,7 +297,7 @@ TEST_P(SetLinkModeFaults, NoFailureLooksLikeSuccess) {
         EXPECT_EQ(MachineAllocations(), 0u);
         ExpectHonestOutcome(run, before);
         if (run.ExitCode != 0) ++failed_runs;
-    }
+    });
     EXPECT_GT(failed_runs, 10u);
 }
 

@@ -212,7 +212,7 @@ uint64_t ReadModel(MACHINE_DEVICE* device, uint32_t resource, uint64_t size, uin
     if (!fails && Fits(size, offset, bytes)) {
         value &= device->Model->Read(device, resource, offset, bytes);
     }
-    if (watched) MachineLogEvent(MACHINE_READ, device, offset, value);
+    if (watched) MachineLogEvent(MACHINE_READ, device, offset, value, resource);
     return value;
 }
 
@@ -220,7 +220,7 @@ void WriteModel(MACHINE_DEVICE* device, uint32_t resource, uint64_t size, uint64
                 uint32_t bytes, uint64_t value) {
     MachineTick();
     value &= MachineAllOnes(bytes);
-    if (MachineEventFails(MACHINE_WRITE, device, offset, value)) return;
+    if (MachineEventFails(MACHINE_WRITE, device, offset, value, resource)) return;
     if (Fits(size, offset, bytes)) device->Model->Write(device, resource, offset, bytes, value);
 }
 
@@ -249,6 +249,30 @@ MACHINE_DEVICE* SelectedFunction(uint32_t* offset) {
                             .Bus = static_cast<uint8_t>(address >> 16),
                             .Device = static_cast<uint8_t>(address >> 11 & 0x1F),
                             .Function = static_cast<uint8_t>(address >> 8 & 0x7)});
+}
+
+uint32_t Logged(MACHINE_EVENT event, MACHINE_DEVICE* device, uint64_t place, uint32_t value) {
+    if (MachineIsWatched()) MachineLogEvent(event, device, place, value);
+    return value;
+}
+
+uint32_t ConfigAnswer(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes) {
+    const auto hook = device->Model->ReadConfig;
+    if (uint32_t value = 0; hook != nullptr && hook(device, offset, bytes, &value)) {
+        return value & MachineAllOnes(bytes);
+    }
+    return MachinePeekConfig(device, offset, bytes);
+}
+
+uint32_t PortAnswer(uint64_t port, uint32_t bytes) {
+    if (port == CONFIG_ADDRESS_PORT && bytes == 4) return MachinePart<BUS>().ConfigAddress;
+    if (IsConfigDataPort(port, bytes)) {
+        uint32_t offset = 0;
+        MACHINE_DEVICE* device = SelectedFunction(&offset);
+        return MachineReadConfig(device, offset + port % 4, bytes);
+    }
+    const auto [device, resource, offset] = Decode(port, true);
+    return device ? MachineReadRegister(device, resource, offset, bytes) : MachineAllOnes(bytes);
 }
 
 bool IsSameController(MACHINE_PLACE a, MACHINE_PLACE b) {
@@ -480,12 +504,8 @@ uint32_t MachineReadConfig(MACHINE_DEVICE* device, uint32_t offset, uint32_t byt
         return ReadModel(device, 0, device->Resources[0].Size, target, bytes);
     }
     MachineTick();
-    if (!answers) return MachineAllOnes(bytes);
-    const auto hook = device->Model->ReadConfig;
-    if (uint32_t value = 0; hook != nullptr && hook(device, offset, bytes, &value)) {
-        return value & MachineAllOnes(bytes);
-    }
-    return MachinePeekConfig(device, offset, bytes);
+    return Logged(MACHINE_CONFIG_READ, device, offset,
+                  answers ? ConfigAnswer(device, offset, bytes) : MachineAllOnes(bytes));
 }
 
 void MachineWriteConfig(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t value) {
@@ -495,6 +515,7 @@ void MachineWriteConfig(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes,
         return;
     }
     MachineTick();
+    Logged(MACHINE_CONFIG_WRITE, device, offset, value & MachineAllOnes(bytes));
     if (!answers) return;
     ChangeWritableBits(device, offset, bytes, value);
     const auto hook = device->Model->ConfigWritten;
@@ -516,17 +537,11 @@ void MachineWriteRegister(MACHINE_DEVICE* device, uint32_t resource, uint64_t of
 MACHINE_REGISTER_ADDRESS MachineDecodeMemory(uint64_t physical) { return Decode(physical, false); }
 
 uint32_t MachineReadPort(uint64_t port, uint32_t bytes) {
-    if (port == CONFIG_ADDRESS_PORT && bytes == 4) return MachinePart<BUS>().ConfigAddress;
-    if (IsConfigDataPort(port, bytes)) {
-        uint32_t offset = 0;
-        MACHINE_DEVICE* device = SelectedFunction(&offset);
-        return MachineReadConfig(device, offset + port % 4, bytes);
-    }
-    const auto [device, resource, offset] = Decode(port, true);
-    return device ? MachineReadRegister(device, resource, offset, bytes) : MachineAllOnes(bytes);
+    return Logged(MACHINE_PORT_READ, nullptr, port, PortAnswer(port, bytes));
 }
 
 void MachineWritePort(uint64_t port, uint32_t bytes, uint32_t value) {
+    Logged(MACHINE_PORT_WRITE, nullptr, port, value & MachineAllOnes(bytes));
     if (port == CONFIG_ADDRESS_PORT && bytes == 4) {
         MachinePart<BUS>().ConfigAddress = value;
         return;

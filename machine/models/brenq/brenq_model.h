@@ -44,7 +44,7 @@ constexpr uint16_t BRENQ_MODEL_NO_NVM = 0x47;  // blank mode
 // In the machine's log a MACHINE_COMMAND has its opcode as Place and bytes 16 to 23 as Value. The
 // completion event of an NVM write is one more such row, and one more point of failure, with this
 // added to its opcode.
-constexpr uint64_t BRENQ_MODEL_EVENT = 0x1'0000;
+constexpr uint64_t BRENQ_MODEL_EVENT = MACHINE_COMPLETION;
 
 struct BRENQ_MODEL_DESCRIPTOR {
     uint8_t Bytes[32] = {};

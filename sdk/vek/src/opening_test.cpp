@@ -5,6 +5,7 @@
 #include "machine/model.h"
 #include "module5/brenq_fixture.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/pci.h"
 
 // Null in a build without a sanitizer.
@@ -129,30 +130,25 @@ TEST(Opening, AnAdaptersInterruptsAreSeenOnlyWhileItIsOpen) {
     EXPECT_EQ(VekUninitializeInterrupts(handle), VEK_INVALID_PARAMETER);
 }
 
-// Whether the failure came to pass.
-bool OpenWithFailureAndRelease(VEK_INIT_FLAGS flags, MACHINE_EVENT event, uint32_t n) {
+void OpenWithFailureAndRelease(VEK_INIT_FLAGS flags, FAILING_STEP& step) {
     BRENQ_BENCH bench;
     VEK_ADAPTER_HANDLE handle = nullptr;
-    MachineFail(event, n);
+    step.Arm();
     const VEK_STATUS status = VekInitializeAdapter(&kFunction0, nullptr, &handle, flags);
-    const bool failed = MachineFailed();
-    MachineFail(event, 0);
+    const bool failed = step.Disarm();
     EXPECT_TRUE(failed || status == VEK_SUCCESS);
     EXPECT_EQ(VekReleaseAdapter(handle), handle != nullptr ? VEK_SUCCESS : VEK_INVALID_HANDLE);
     EXPECT_FALSE(MachineIsInUse(bench.Device));
     EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
     EXPECT_EQ(FreeTableEntries(), VEK_MAX_ADAPTERS);
-    return failed;
 }
 
 TEST(Opening, AFailureOfAnyStepCostsNothing) {
     for (const VEK_INIT_FLAGS flags : {kBrenqToolsFlags, kBrenqOwnQueueFlags}) {
         for (const MACHINE_EVENT event : {MACHINE_ALLOCATION, MACHINE_REQUEST, MACHINE_COMMAND}) {
-            for (uint32_t n = 1; !HasFailure(); ++n) {
-                SCOPED_TRACE(testing::Message() << std::hex << flags << std::dec << ", event "
-                                                << event << ", number " << n);
-                if (!OpenWithFailureAndRelease(flags, event, n)) break;
-            }
+            SCOPED_TRACE(flags);
+            FailEachStep({event},
+                         [&](FAILING_STEP& step) { OpenWithFailureAndRelease(flags, step); });
         }
     }
 }

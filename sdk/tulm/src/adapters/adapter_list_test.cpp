@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "adapters/adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "tulm/test_support.h"
 #include "tulm/traffic_entries.h"
 #include "vek/pci_ids.h"
@@ -89,13 +90,11 @@ TEST(AdapterList, RefusesOnlyTheFilterThatIsSet) {
 
 TEST(AdapterList, OpenedAdaptersPointBackToTheirNodesAndNothingLeaksWithoutMemory) {
     const BRENQ_BENCH bench;
-    for (uint32_t n = 1;; ++n) {
-        SCOPED_TRACE(n);
+    FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
         TULM_ADAPTER_LIST* list = nullptr;
-        MachineFail(MACHINE_ALLOCATION, n);
+        step.Arm();
         (void)TulmGenerateAdapterList(TULM_FILTER_SUPPORTED_DEVICES, true, &list);
-        const bool failed = MachineFailed();
-        MachineFail(MACHINE_ALLOCATION, 0);
+        const bool failed = step.Disarm();
         uint32_t open = 0;
         for (TULM_ADAPTER_LIST* node = list; node != nullptr; node = node->Next) {
             const VEK_ADAPTER_HANDLE handle = TulmGetAdapterHandle(&node->Adapter);
@@ -106,10 +105,9 @@ TEST(AdapterList, OpenedAdaptersPointBackToTheirNodesAndNothingLeaksWithoutMemor
         }
         TulmFreeAdapterList(&list);
         ASSERT_EQ(bench.Leftovers(), "");
-        if (failed) continue;
+        if (failed) return;
         EXPECT_EQ(open, 2u);
-        break;
-    }
+    });
 }
 
 TEST(AdapterList, RecordsMadeFromAnyDescriptionOpen) {
@@ -194,15 +192,13 @@ TEST_F(VirtualFunctions, OneThatDoesNotOpenStaysListedAndDoesNotHoldUpTheNext) {
 
 TEST_F(VirtualFunctions, AFailedRequestOrAllocationLeavesNothingBehind) {
     const uint32_t allocations = MachineAllocations();
-    for (uint32_t n = 1, failed = true; failed; ++n) {
-        SCOPED_TRACE(n);
-        MachineFail(MACHINE_ALLOCATION, n);
+    FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
+        step.Arm();
         const VEK_STATUS status = TulmGenerateVirtualAdapterList(parent->VekHandle, &functions);
-        failed = MachineFailed();
-        MachineFail(MACHINE_ALLOCATION, 0);
+        const bool failed = step.Disarm();
         EXPECT_EQ(status, functions != nullptr ? VEK_SUCCESS : TULM_LIST_NOT_GENERATED);
         if (failed) TulmFreeAdapterList(&functions);
-    }
+    });
     ASSERT_EQ(TulmGetAdapterCount(functions), 2u);
     answer = VEK_TIMEOUT;
     EXPECT_EQ(TulmGenerateVirtualAdapterList(parent->VekHandle, &functions),

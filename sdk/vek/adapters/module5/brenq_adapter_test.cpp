@@ -12,6 +12,8 @@
 #include "module5/flash/brenq_image_update.h"
 #include "module5/link/brenq_loopback.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -42,8 +44,8 @@ TEST(BrenqOpening, ForTheUtilityKeepsToItsOrderAndLeavesTheToolsQueueFree) {
     MachineClearLog();
     ASSERT_EQ(bench.Open(), VEK_SUCCESS);
     const std::string traffic =
-        BrenqTraffic({0xB8188, 0x1C0480, 0xBE4A8, 0x9C000, 0xB6100, 0xB6108, 0x78E8C, 0xBE484,
-                      0xB6104, 0x80240, 0x802C0, 0xB6114, 0x80200, 0x80280});
+        LoggedOrder({0xB8188, 0x1C0480, 0xBE4A8, 0x9C000, 0xB6100, 0xB6108, 0x78E8C, 0xBE484,
+                     0xB6104, 0x80240, 0x802C0, 0xB6114, 0x80200, 0x80280});
     const std::string take = "r80240 w80240 w802C0 cmd4 ";
     const std::string ports = "cmdFF03 cmdFF03 cmdFF03 cmdFF03 ";
     const std::string give = "r80240 w802C0 w80240";
@@ -132,20 +134,17 @@ TEST(BrenqOpening, LeavesNothingBehindWhicheverStepFails) {
     for (const VEK_INIT_FLAGS flags : {kBrenqToolsFlags, kTrafficFlags}) {
         for (const MACHINE_EVENT event : {MACHINE_ALLOCATION, MACHINE_COMMAND, MACHINE_READ}) {
             BRENQ_BENCH bench;
-            bool failed = true;
-            for (uint32_t n = 1; failed; ++n) {
-                SCOPED_TRACE(testing::Message()
-                             << flags << ", event " << event << ", number " << n);
-                MachineFail(event, n);
+            SCOPED_TRACE(flags);
+            FailEachStep({event}, [&](FAILING_STEP& step) {
+                step.Arm();
                 (void)bench.Open(flags);
-                failed = MachineFailed();
-                MachineFail(event, 0);
+                step.Disarm();
                 bench.Close();
                 ASSERT_EQ(bench.Leftovers(), "");
                 ASSERT_EQ(ModelRegister(bench.Device, 0x80240), 0u);
                 ASSERT_EQ(ModelRegister(bench.Device, 0x80200), 0u);
                 ASSERT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
-            }
+            });
         }
     }
 }
@@ -247,9 +246,9 @@ TEST(BrenqOpening, CarriesFramesAfterTheResetThatClosesTheAlternateRam) {
     NeedsResetForAltRam(bench.Device);
     MachineClearLog();
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
-    EXPECT_NE(BrenqTraffic({0xB8190}).find("wB8190"), std::string::npos);
+    EXPECT_NE(LoggedOrder({0xB8190}).find("wB8190"), std::string::npos);
 
-    StartBrenqTraffic(bench.Handle);
+    StartLoggedOrder(bench.Handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_MAC));
     const BRENQ_FRAME frame = BrenqTestFrame(64);
     EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);

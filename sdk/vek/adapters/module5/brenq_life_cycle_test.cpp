@@ -6,6 +6,8 @@
 #include "module5/brenq_log_fixture.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 
@@ -34,7 +36,7 @@ TEST(BrenqStart, WithoutTrafficOnlyTheFlagChanges) {
     EXPECT_FALSE(bench.Hw->adapter_stopped);
     EXPECT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_TRUE(bench.Hw->adapter_stopped);
-    EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
 TEST(BrenqStart, SetsUpVsiMacAndInterruptListOnce) {
@@ -57,7 +59,7 @@ TEST(BrenqStart, SetsUpVsiMacAndInterruptListOnce) {
 
     MachineClearLog();
     EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic({0x108000}), "");
+    EXPECT_EQ(LoggedOrder({0x108000}), "");
     EXPECT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(vsi.Promiscuous & 7, 0);
     ExpectQuiet(bench);
@@ -91,37 +93,31 @@ TEST(BrenqStart, EveryFailureLeavesTheAdapterQuietAndReadyForTheNextStart) {
 // The bench looks for leaks and stray accesses after each release.
 TEST(BrenqStart, WorksOrFailsCleanlyWhicheverAllocationFails) {
     BRENQ_BENCH bench("queues=2");
-    bool failed = true;
-    for (uint32_t n = 1; failed; ++n) {
-        SCOPED_TRACE(n);
+    FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
         ASSERT_EQ(bench.Open(kWithVsiLoopback), VEK_SUCCESS);
         BrenqModelLoopMac(bench.Device);
-        MachineFail(MACHINE_ALLOCATION, n);
+        step.Arm();
         const VEK_STATUS status = VekStartAdapter(bench.Handle);
-        failed = MachineFailed();
-        MachineFail(MACHINE_ALLOCATION, 0);
+        step.Disarm();
         EXPECT_EQ(LoopsBack(bench), status == VEK_SUCCESS);
         bench.Close();
         BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
         ASSERT_EQ(bench.Leftovers(), "");
-    }
+    });
 }
 
 TEST(BrenqStart, NoFailedReadOrCommandLeavesAnythingBehind) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_COMMAND}) {
         BRENQ_BENCH bench("queues=2");
-        bool failed = true;
-        for (uint32_t n = 1; failed; ++n) {
-            SCOPED_TRACE(testing::Message() << "event " << event << ", number " << n);
+        FailEachStep({event}, [&](FAILING_STEP& step) {
             ASSERT_EQ(bench.Open(kWithVsiLoopback), VEK_SUCCESS);
-            MachineFail(event, n);
+            step.Arm();
             (void)VekStartAdapter(bench.Handle);
-            failed = MachineFailed();
-            MachineFail(event, 0);
+            step.Disarm();
             bench.Close();
             BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
             ASSERT_EQ(bench.Leftovers(), "");
-        }
+        });
     }
 }
 
@@ -170,7 +166,7 @@ TEST(BrenqReset, OfTheFunctionEndsStartedOnQueueZeroWithoutHashing) {
     _VekBrenqInterface(bench.Handle)->VebSeid = 0x100;
     MachineClearLog();
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
-    const std::string traffic = BrenqTraffic({kFunctionReset, kResetTrigger, 0x245900, 0x245980});
+    const std::string traffic = LoggedOrder({kFunctionReset, kResetTrigger, 0x245900, 0x245980});
     EXPECT_NE(traffic.find("r92400 w245980 w245900 cmd1"), std::string::npos) << traffic;
     EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle) + VekGetCurrentRxQueue(bench.Handle), 0u);
     EXPECT_EQ(_VekBrenqInterface(bench.Handle)->VebSeid, 0);
@@ -181,7 +177,7 @@ TEST(BrenqReset, OfABlankControllerWithoutAdminQueueIsGlobal) {
     BRENQ_OPEN_BENCH bench("nvm=erased", VEK_INIT_PCI_COMMAND);
     MachineClearLog();
     EXPECT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic({kFunctionReset, kResetTrigger}), "wB8190");
+    EXPECT_EQ(LoggedOrder({kFunctionReset, kResetTrigger}), "wB8190");
 }
 
 TEST(BrenqReset, EveryKindHasItsTriggerItsWaitAndItsAnswer) {
@@ -207,7 +203,7 @@ TEST(BrenqReset, EveryKindHasItsTriggerItsWaitAndItsAnswer) {
         });
         EXPECT_NEAR(time, c.milliseconds, 50);
         uint32_t trigger = 0;
-        for (const auto& [offset, value] : bench.Writes())
+        for (const auto& [offset, value] : LoggedWrites())
             trigger |= offset == kResetTrigger ? value : 0;
         EXPECT_EQ(trigger, c.trigger);
         EXPECT_EQ(bench.Hw->adapter_stopped, c.status != VEK_SUCCESS);
@@ -221,8 +217,8 @@ TEST(BrenqReset, FollowsAnAlternateConfigurationThatAsksForIt) {
     BrenqModelSwitches(bench.Device).AlternateConfigurationNeedsReset = true;
     MachineClearLog();
     ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);
-    EXPECT_NE(BrenqTraffic({kResetTrigger}).find("wB8190"), std::string::npos);
-    StartBrenqTraffic(bench.Handle);
+    EXPECT_NE(LoggedOrder({kResetTrigger}).find("wB8190"), std::string::npos);
+    StartLoggedOrder(bench.Handle);
     BrenqModelLoopMac(bench.Device);
     EXPECT_TRUE(LoopsBack(bench));
 }

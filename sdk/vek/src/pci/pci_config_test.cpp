@@ -5,6 +5,7 @@
 #include "machine/model.h"
 #include "machine/system/firmware.h"
 #include "testing/computer_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
@@ -20,14 +21,7 @@ MACHINE_DEVICE* Function() { return MachineDevice("0:3:2.1"); }
 void DefineScratch(uint32_t offset) { MachineDefineConfig(Function(), offset, 4, kOld, ~0u); }
 uint32_t Peek(uint32_t offset) { return MachinePeekConfig(Function(), offset, 4); }
 
-std::vector<uint64_t> Requests() {
-    const MACHINE_LOG_ROW* rows = nullptr;
-    std::vector<uint64_t> numbers;
-    for (uint32_t i = 0, count = MachineLog(&rows); i < count; ++i) {
-        if (rows[i].Event == MACHINE_REQUEST) numbers.push_back(rows[i].Place);
-    }
-    return numbers;
-}
+std::vector<uint64_t> Requests() { return LOG_VIEW().Only(MACHINE_REQUEST).Places(); }
 
 TEST(PciConfig, MasksSelectTheSameBytesOnEveryRoute) {
     struct {

@@ -6,6 +6,7 @@
 
 #include "machine/model.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/pci.h"
 
 namespace {
@@ -82,21 +83,18 @@ TEST(PciCommandRegister, LosesNoBitWithALostRequest) {
 }
 
 TEST(PciCommandRegister, AFailedAccessIsReportedAndChangesNothing) {
-    for (uint32_t n = 1;; ++n) {
-        SCOPED_TRACE(n);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
         PLAIN_ADAPTER adapter;
         MachineDefineConfig(adapter.Device, kCommandByte, 2, 0x0400, 0xFFFF, 0);
-        MachineFail(MACHINE_REQUEST, n);
+        step.Arm();
         const VEK_STATUS status = VekUpdatePciCommandRegister(&adapter.Handle->Location, 0);
-        const bool failed = MachineFailed();
-        MachineFail(MACHINE_REQUEST, 0);
+        const bool failed = step.Disarm();
         EXPECT_EQ(MachinePeekConfig(adapter.Device, kCommandByte, 2),
                   status == VEK_SUCCESS ? 0x0406u : 0x0400u);
-        if (failed) continue;
+        if (failed) return;
         EXPECT_EQ(status, VEK_SUCCESS);
-        EXPECT_GT(n, 2u);
-        break;
-    }
+        EXPECT_GT(step.Number, 2u);
+    });
 }
 
 TEST(DmaMemory, ALoopOfAllocationsNamesItsPlaceOnce) {

@@ -6,6 +6,7 @@
 #include "machine/machine.h"
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -87,26 +88,29 @@ uint32_t FailEachAccess(const PATH& path, bool silently) {
     const BYTES before = board.Flash;
     const MACHINE_SERIAL_FLASH idle = board.Serial;
     const BYTES data = PatternBytes(7, 1);
-    for (uint32_t n = 1;; n++) {
+    FAILURE_PLAN plan = {MACHINE_WRITE};
+    if (!silently) {
+        plan.Switch = [&](uint32_t n) { return std::exchange(board.FailingAccess, n) == 0; };
+    }
+    return FailEachStep(plan, [&](FAILING_STEP& step) {
         std::ranges::copy(before, board.Flash.begin());
         board.Serial = idle;
-        MachineFail(MACHINE_WRITE, silently ? n : 0);
-        board.FailingAccess = silently ? 0 : n;
+        step.Arm();
         const VEK_STATUS status =
             VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0x1000, nullptr);
+        const bool failed = step.Disarm();
         if (status == VEK_SUCCESS) {
-            EXPECT_TRUE(board.Holds(data, 0x1000)) << "access " << n;
+            EXPECT_TRUE(board.Holds(data, 0x1000));
         }
         if (!silently) {
-            EXPECT_TRUE(board.HoldsNothing()) << "access " << n;
-            EXPECT_FALSE(board.Serial.State.AutoIncrement) << "access " << n;
-            EXPECT_TRUE(board.Holds({before.begin(), before.begin() + 0x1000})) << "access " << n;
+            EXPECT_TRUE(board.HoldsNothing());
+            EXPECT_FALSE(board.Serial.State.AutoIncrement);
+            EXPECT_TRUE(board.Holds({before.begin(), before.begin() + 0x1000}));
         }
-        if (silently ? !MachineFailed() : board.FailingAccess != 0) {
+        if (!failed) {
             EXPECT_EQ(status, VEK_SUCCESS);
-            return n - 1;
         }
-    }
+    });
 }
 
 TEST(FlashImage, NoFailedAccessPassesForSuccess) {

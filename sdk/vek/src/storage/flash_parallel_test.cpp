@@ -5,6 +5,7 @@
 #include "machine/machine.h"
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -63,16 +64,15 @@ TEST(ParallelFlash, NoLostWritePassesForSuccess) {
     for (const PART& part : {kSetupPart, kPagePart, kBytePart}) {
         BOARD_WITH_PART board(part);
         BYTES image = PatternBytes(5, 1);
-        uint32_t n = 0;
-        do {
+        FailEachStep({MACHINE_WRITE}, [&](FAILING_STEP& step) {
             std::ranges::fill(board.Flash, 0xFF);
             board.Parallel.State = {};
-            MachineFail(MACHINE_WRITE, ++n);
+            step.Arm();
             const VEK_STATUS status =
                 VekWriteFlashImageEx(board.Handle, image.data(), image.size(),
                                      VEK_FLASH_OVERWRITE_MAC | VEK_FLASH_SKIP_ERASE, nullptr);
-            EXPECT_TRUE(status != VEK_SUCCESS || board.Holds(image)) << part.id << " write " << n;
-        } while (MachineFailed());
+            EXPECT_TRUE(status != VEK_SUCCESS || board.Holds(image)) << part.id;
+        });
         EXPECT_TRUE(board.Holds(image));
     }
 }

@@ -10,6 +10,7 @@
 #include "registers/register_paths.h"
 #include "storage/otp_generic.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -217,25 +218,22 @@ TEST(Otp, ThePartKeepsItsOnesAndItsLockedWords) {
 
 TEST(Otp, NoLostWritePassesForSuccessAndTheImageCanBeFinished) {
     const BYTES image = Counting(16), locks(32, 1);
-    for (uint32_t n = 1;; n++) {
-        SCOPED_TRACE(n);
+    FailEachStep({MACHINE_WRITE}, [&](FAILING_STEP& step) {
         OTP_ADAPTER adapter;
         const auto write = [&] {
             uint32_t length = image.size(), lock_count = locks.size();
             return VekWriteOtp(adapter.Handle, image.data(), &length, locks.data(), &lock_count);
         };
-        MachineFail(MACHINE_WRITE, n);
+        step.Arm();
         const VEK_STATUS status = write();
-        const bool lost = MachineFailed();
+        const bool lost = step.Disarm();
         EXPECT_EQ(status, lost ? VEK_OTP_ACCESS_FAILED : VEK_SUCCESS);
-        MachineFail(MACHINE_WRITE, 0);
         EXPECT_EQ(write(), VEK_SUCCESS);
         EXPECT_TRUE(std::equal(image.begin(), image.end(), fuses.Data.begin()));
         EXPECT_EQ(std::ranges::count(fuses.Locks, 1), 2);
-        if (lost) continue;
-        EXPECT_EQ(n - 1, 6u);  // four words and two locks
-        break;
-    }
+        if (lost) return;
+        EXPECT_EQ(step.Number - 1, 6u);  // four words and two locks
+    });
 }
 
 TEST(Otp, TransfersCheckTheirRoom) {

@@ -3,6 +3,7 @@
 #include "adapters/adapter_fixture.h"
 #include "module5/brenq_adapter.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/log_fixture.h"
 #include "tulm/test_support.h"
 #include "tulm/traffic_entries.h"
 #include "vek/link.h"
@@ -95,7 +96,7 @@ TEST(BrenqDiagnostics, TheDefaultLinkAdvertisesTheAdaptersSpeedsOrElseTenGigabit
 VEK_STATUS LoopThreeFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS*, VEK_LINK_SETTINGS*,
                            uint16_t, const uint8_t*, TULM_STOP_WORD* stop) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    StartBrenqTraffic(handle);
+    StartLoggedOrder(handle);
     VEK_LINK_SETTINGS settings{};
     EXPECT_EQ(adapter->Functions.GetDefaultLinkSettings(adapter, &settings), VEK_SUCCESS);
     settings.LoopbackMode = adapter->DefaultLoopbackMode;

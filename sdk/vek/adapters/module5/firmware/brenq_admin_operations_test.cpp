@@ -8,11 +8,13 @@
 #include "module5/brenq_log_fixture.h"
 #include "module5/brenq_register_access.h"
 #include "module5/hardware/brenq_descriptor.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
 std::string QueueTraffic() {
-    return BrenqTraffic(
+    return LoggedOrder(
         {0x80040, 0x800C0, 0x80140, 0x801C0, 0x80240, 0x802C0, 0x80340, 0x803C0, 0x80440, 0x804C0});
 }
 
@@ -29,7 +31,7 @@ TEST(BrenqToolsQueue, IsTakenByTheFirstAcquireAndGivenBackByTheLastRelease) {
         << QueueTraffic();
     ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(_VekBrenqReleaseToolsAdminQ(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic(), "cmd4");
+    EXPECT_EQ(LoggedOrder(), "cmd4");
     EXPECT_FALSE(IsBrenqToolsQueueFree(bench.Device));
 
     MachineClearLog();
@@ -80,32 +82,28 @@ TEST(BrenqToolsQueue, IsLeftAloneByAFailedStartOfTheOwnQueue) {
 
 TEST(BrenqToolsQueue, IsFreeAfterTheAdaptersReleaseHoweverItWasLeft) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_WRITE}) {
-        bool failed = true;
-        for (uint32_t n = 1; failed; ++n) {
-            SCOPED_TRACE(testing::Message() << "event " << event << ", number " << n);
+        FailEachStep({event}, [&](FAILING_STEP& step) {
             BRENQ_OPEN_BENCH bench;
-            MachineFail(event, n);
+            step.Arm();
             (void)_VekBrenqAcquireToolsAdminQ(bench.Handle);
             (void)_VekBrenqAcquireToolsAdminQ(bench.Handle);
             (void)_VekBrenqReleaseToolsAdminQ(bench.Handle);
-            failed = MachineFailed();
-            MachineFail(event, 0);
+            step.Disarm();
             bench.Close();
             EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
-        }
+        });
     }
 }
 
 TEST(BrenqToolsQueue, RecoversFromEveryLostWriteOfTheHandBack) {
-    for (uint32_t n = 1; n <= 6; ++n) {
-        SCOPED_TRACE(n);
+    FailEachStep({.Event = MACHINE_WRITE, .Last = 6}, [&](FAILING_STEP& step) {
         BRENQ_OPEN_BENCH bench;
         ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
-        MachineFail(MACHINE_WRITE, n);
+        step.Arm();
         (void)_VekBrenqReleaseToolsAdminQ(bench.Handle);
-        ASSERT_TRUE(MachineFailed());
+        ASSERT_TRUE(step.Disarm());
         EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x6000, 0x1234), VEK_SUCCESS);
-    }
+    });
 }
 
 TEST(BrenqSendCommand, TellsTheOutcomesApart) {
@@ -208,7 +206,7 @@ TEST(BrenqRegisters, GoThroughTheFirmwareUnlessItIsBypassed) {
             EXPECT_EQ(VekReadMacRegister32(bench.Handle, offset, &value), VEK_INVALID_MAC_REGISTER);
         }
         EXPECT_EQ(VekReadMacRegister32(bench.Handle, 0x3F'FFFC, &value), VEK_SUCCESS);
-        EXPECT_EQ(BrenqTraffic({0x1E4640}), c.traffic);
+        EXPECT_EQ(LoggedOrder({0x1E4640}), c.traffic);
     }
 }
 

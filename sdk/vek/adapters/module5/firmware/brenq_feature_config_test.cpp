@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_log_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/operations.h"
 
 namespace {
@@ -19,7 +19,7 @@ TEST(BrenqFeatureConfig, AChangeIsOneLockOneRecordAndOneChecksum) {
     ASSERT_EQ(VekWriteNvmFeatureConfig(bench.Handle, record, 6, 1), VEK_SUCCESS);
     ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     ASSERT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic({0x802C0}), "w802C0 cmd4 cmd8 cmd705 cmd703 event703 cmd9 w802C0");
+    EXPECT_EQ(LoggedOrder({0x802C0}), "w802C0 cmd4 cmd8 cmd705 cmd703 event703 cmd9 w802C0");
 
     const auto commands = BrenqModelCommands(bench.Device);
     EXPECT_EQ(commands[1].Request.Get(18, 2), 2u);
@@ -187,7 +187,7 @@ TEST(BrenqFeatureConfig, TheBaseDriverVariantTakesTheLockItself) {
     uint16_t count = 0;
     EXPECT_EQ(_VekBrenqBaseDriverReadNvmFeatureConfig(bench.Handle, 0, record, 6, &count),
               VEK_ADMINQ_COMMAND_FAILED);
-    EXPECT_EQ(BrenqTraffic(), "cmd4 cmd8 cmd705 cmd9 cmd4 cmd8 cmd704 cmd9");
+    EXPECT_EQ(LoggedOrder(), "cmd4 cmd8 cmd705 cmd9 cmd4 cmd8 cmd704 cmd9");
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -63,7 +65,7 @@ TEST(BrenqFlash, APartWithBlockProtectionIsLeftAloneInNormalMode) {
     BRENQ_BENCH bench("flashid=0x1F47");
     MachineClearLog();
     ASSERT_EQ(bench.Open(), VEK_SUCCESS);
-    EXPECT_EQ(BrenqTraffic({0xB6108}).find('w'), std::string::npos);
+    EXPECT_EQ(LoggedOrder({0xB6108}).find('w'), std::string::npos);
 }
 
 TEST(BrenqFlash, ReadsTheSameOnEveryPathAndKeepsTheCallersLock) {
@@ -186,17 +188,14 @@ TEST(BrenqFlash, AFailedReadOfTheControlRegisterStartsNoErase) {
     BRENQ_OPEN_BENCH bench("blank=1");
     _VekBrenqUnmapFlash(bench.Handle);
     BrenqModelFlash(bench.Device)[kPlace] = 0x11;
-    bool failed = true;
-    for (uint32_t n = 1; failed; ++n) {
-        SCOPED_TRACE(n);
-        MachineFail(MACHINE_READ, n);
+    FailEachStep({MACHINE_READ}, [&](FAILING_STEP& step) {
+        step.Arm();
         uint8_t byte = 0;
         const VEK_STATUS status = VekReadFlash8(bench.Handle, kPlace, &byte);
-        failed = MachineFailed();
+        const bool failed = step.Disarm();
         ASSERT_TRUE(status != VEK_SUCCESS ? failed : byte == 0x11);
         ASSERT_EQ(BrenqModelFlash(bench.Device)[kPlace], 0x11);
-    }
-    MachineFail(MACHINE_READ, 0);
+    });
 }
 
 TEST(BrenqFlash, ARegionIsWrittenByTheGenericServices) {

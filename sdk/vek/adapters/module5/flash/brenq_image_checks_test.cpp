@@ -1,6 +1,7 @@
 #include "module5/flash/brenq_image_checks.h"
 
 #include "module5/flash/brenq_flash_image_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -87,22 +88,19 @@ TEST(BrenqImageValidation, ALowerSecurityRevisionPassesOnlyWhileTheFirmwareAllow
 TEST(BrenqImageChecks, NoFailedCommandLetsADifferenceThrough) {
     BRENQ_IMAGE_BENCH bench("nvm=flat");
     bench.Image[StartOf(bench.Image, 0x44) + 0xA'F000 - kSignature + 0x80] ^= 1;
-    for (uint32_t step = 1, failed = true; failed; ++step) {
-        MachineFail(MACHINE_COMMAND, step);
-        EXPECT_NE(Validate(bench, BRENQ_CHECK_KEY), VEK_SUCCESS) << step;
-        failed = MachineFailed();
-    }
+    FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        step.Arm();
+        EXPECT_NE(Validate(bench, BRENQ_CHECK_KEY), VEK_SUCCESS);
+    });
     bench.Image[StartOf(bench.Image, 0x44)] ^= 1;
-    for (uint32_t step = 1; step < 100; ++step) {
+    FailEachStep({.Event = MACHINE_COMMAND, .Last = 99}, [&](FAILING_STEP& step) {
         uint32_t module = 0;
         uint32_t mismatch = 0;
-        MachineFail(MACHINE_COMMAND, step);
+        step.Arm();
         EXPECT_NE(VekVerifyNvm(bench.Handle, bench.Image.data(), bench.Length(), &module, &mismatch,
                                nullptr),
-                  VEK_SUCCESS)
-            << step;
-    }
-    MachineFail(MACHINE_COMMAND, 0);
+                  VEK_SUCCESS);
+    });
     bench.ExpectAllGivenBack(false);
 }
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "module5/flash/brenq_flash_image_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -227,13 +228,11 @@ TEST(BrenqImageUpdate, NeverReadsBeyondAShortOrRandomImage) {
 TEST(BrenqImageUpdate, AFailedStepLeavesEveryModuleWholeAndIsNeverASuccess) {
     for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
         const uint32_t stride = event == MACHINE_COMMAND ? 37 : 1;
-        for (uint32_t step = 1, failed = true; failed; step += stride) {
-            SCOPED_TRACE(testing::Message() << event << " " << step);
+        FailEachStep({.Event = event, .Stride = stride}, [&](FAILING_STEP& step) {
             UPDATE_BENCH bench;
-            MachineFail(event, step);
+            step.Arm();
             const VEK_STATUS status = bench.Write(VEK_FLASH_SKIP_OPTION_ROM);
-            failed = MachineFailed();
-            MachineFail(event, 0);
+            const bool failed = step.Disarm();
 
             EXPECT_TRUE(failed || status == VEK_SUCCESS);
             for (const auto& [pointer, size] : bench.Modules) {
@@ -248,7 +247,7 @@ TEST(BrenqImageUpdate, AFailedStepLeavesEveryModuleWholeAndIsNeverASuccess) {
             }
             EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
             bench.ExpectAllGivenBack(false);
-        }
+        });
     }
 }
 

@@ -7,7 +7,7 @@
 
 #include "adapter.h"
 #include "module5/brenq_fixture.h"
-#include "module5/brenq_log_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ TEST(WqkFlashSize, IsMeasuredOnceWithDirectAccessAlsoBehindARead) {
     uint32_t size = 0;
     EXPECT_EQ(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0x20'0000u);
-    EXPECT_EQ(BrenqTraffic({0xB70F4}), "");
+    EXPECT_EQ(LoggedOrder({0xB70F4}), "");
 }
 
 TEST(WqkFlashSize, Of0LeavesNoWindowAndIsMeasuredAgain) {
@@ -84,7 +84,7 @@ TEST(WqkFlash, BadArgumentsTouchNothing) {
         EXPECT_EQ(_VekWqkWriteFlashSector(bench.Handle, sector, data.data(), 4096),
                   VEK_INVALID_PARAMETER);
     }
-    EXPECT_EQ(BrenqTraffic({0xB70F4, 0xB7020}), "");
+    EXPECT_EQ(LoggedOrder({0xB70F4, 0xB7020}), "");
 }
 
 TEST(WqkFlash, ReportsWhatTheControllerSays) {

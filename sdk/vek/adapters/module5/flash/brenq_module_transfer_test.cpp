@@ -5,6 +5,7 @@
 #include "module5/flash/brenq_flash_image_fixture.h"
 #include "module5/link/brenq_loopback.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -123,24 +124,22 @@ TEST(BrenqModuleUpdate, LeavesTheOldModuleOrTheWholeNewOneWhicheverStepFails) {
     for (const auto& [event, failure] : kinds) {
         BRENQ_IMAGE_BENCH bench;
         bench.Switches.Failure = failure;
-        for (uint32_t step = 1, failed = true; failed; ++step) {
-            SCOPED_TRACE(step);
+        FailEachStep({event}, [&](FAILING_STEP& step) {
             const FLASH_BYTES before = ModuleOf(bench.Flash, 0x09, kSmall);
-            FLASH_BYTES patch(0x20, step);
+            FLASH_BYTES patch(0x20, step.Number);
             FLASH_BYTES after = before;
             std::ranges::copy(patch, &after[0xFF0]);
 
-            MachineFail(event, step);
+            step.Arm();
             const VEK_STATUS status =
                 _VekBrenqUpdateFlashModule(bench.Handle, 3, 0xFF0, patch.data(), 0x20);
-            failed = MachineFailed();
-            MachineFail(event, 0);
+            const bool failed = step.Disarm();
 
             const FLASH_BYTES now = ModuleOf(bench.Flash, 0x09, kSmall);
             EXPECT_TRUE(now == after || (now == before && status != VEK_SUCCESS));
             EXPECT_TRUE(status == VEK_SUCCESS || (failed && status == VEK_STATUS{0xC86A'2F03}));
             bench.ExpectAllGivenBack(status != VEK_SUCCESS);
-        }
+        });
     }
 }
 

@@ -7,6 +7,8 @@
 #include "module5/hardware/brenq_commands.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/hardware/brenq_osdep.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -34,7 +36,7 @@ TEST(BrenqAdminQueue, StartsAndStopsWithTheRegistersInOrder) {
     brenq_hw* hw = bench.Hw;
     const uint32_t tail = hw->aq.send.next_to_use + 1;
     EXPECT_EQ(brenq_adminq_stop(hw), 0);
-    EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{{0x80400, tail},
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0x80400, tail},
                                                {0x80300, 0},
                                                {0x80400, 0},
                                                {0x80200, 0},
@@ -56,7 +58,7 @@ TEST(BrenqAdminQueue, StartsAndStopsWithTheRegistersInOrder) {
     ASSERT_EQ(brenq_adminq_start(hw), 0);
     const uint64_t send = hw->aq.send.descriptors.physical;
     const uint64_t receive = hw->aq.receive.descriptors.physical;
-    REGISTER_WRITES writes = bench.Writes();
+    REGISTER_WRITES writes = LoggedWrites();
     writes.resize(11);
     EXPECT_EQ(writes, (REGISTER_WRITES{{0x80300, 0},
                                        {0x80400, 0},
@@ -93,9 +95,7 @@ TEST(BrenqAdminQueue, StopLeavesTheToolsRegistersToTheirOwner) {
     BrenqModelOtherAgentHoldsToolsQueue(bench.Device, true);
     MachineClearLog();
     EXPECT_EQ(brenq_adminq_stop(_VekBrenqHw(bench.Handle)), 0);
-    const MACHINE_LOG_ROW* rows = nullptr;
-    const uint32_t count = MachineLog(&rows);
-    for (uint32_t i = 0; i < count; ++i) EXPECT_NE(rows[i].Event, MACHINE_WRITE) << rows[i].Place;
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
 TEST(BrenqAdminQueue, StartReadsTheVersionsOfTheNvm) {
@@ -152,19 +152,17 @@ TEST(BrenqAdminQueue, StartSurvivesEveryFailedAllocation) {
     brenq_adminq_stop(bench.Hw);
     bench.Hw->aq.send_entries = bench.Hw->aq.receive_entries = 3;
     const uint32_t blocks = MachineAllocations();
-    uint32_t n = 1;
-    for (;; ++n) {
-        MachineFail(MACHINE_ALLOCATION, n);
+    const uint32_t steps = FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
+        step.Arm();
         const brenq_status status = brenq_adminq_start(bench.Hw);
-        if (!MachineFailed()) {
+        if (!step.Disarm()) {
             EXPECT_EQ(status, 0);
-            break;
+            return;
         }
-        ASSERT_EQ(status, -18) << n;
-        ASSERT_EQ(MachineAllocations(), blocks) << n;
-    }
-    MachineFail(MACHINE_ALLOCATION, 0);
-    EXPECT_GT(n, 11u);
+        ASSERT_EQ(status, -18);
+        ASSERT_EQ(MachineAllocations(), blocks);
+    });
+    EXPECT_GT(steps, 10u);
 }
 
 TEST(BrenqAdminQueue, StartWaitsForALateFirmwareAndCanAcceptANewerApi) {
@@ -233,7 +231,7 @@ TEST(BrenqAdminQueue, RefusesBeforeAnythingIsPosted) {
     ModelForceBits(bench.Device, kSendHead, ~0u, 32);
     EXPECT_EQ(Send(bench.Hw), -32);
     EXPECT_LT(brenq_adminq_reclaim_send_ring(bench.Hw), 32) << "and it ends";
-    EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
 TEST(BrenqAdminQueue, TimesOutAndRecovers) {
@@ -280,7 +278,7 @@ TEST(BrenqAdminQueue, PostponedCommandGoesOutWithTheNextOne) {
     const brenq_aq_cmd_details details = {
         nullptr, 0x1111'2222'3333'4444, 0x0100, 0x2000, true, true, &slot};
     EXPECT_EQ(Send(bench.Hw, &details), 0);
-    EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
     EXPECT_EQ(slot.opcode, kPlainCommand);
 
     EXPECT_EQ(Send(bench.Hw), 0);

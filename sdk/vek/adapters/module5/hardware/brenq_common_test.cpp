@@ -9,12 +9,11 @@
 #include "module5/hardware/brenq_led_pins.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_packet_types.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
-bool Wrote(const BRENQ_HW_BENCH& bench, uint32_t offset) {
-    return std::ranges::count(bench.Writes(), offset, &REGISTER_WRITES::value_type::first) != 0;
-}
+bool Wrote(uint32_t offset) { return !LoggedWritesTo(offset).empty(); }
 
 void Force(const BRENQ_HW_BENCH& bench, uint32_t offset, uint32_t value) {
     ModelForceBits(bench.Device, offset, ~0u, value);
@@ -93,8 +92,8 @@ TEST(BrenqReset, WaitsForWhatItMust) {
         const uint64_t ms = MillisecondsOf([&] { EXPECT_EQ(brenq_pf_reset(bench.Hw), c.status); });
         EXPECT_GE(ms, c.least_ms);
         EXPECT_LE(ms, c.most_ms);
-        EXPECT_EQ(Wrote(bench, 0x92400), c.resets_function);
-        EXPECT_EQ(Wrote(bench, 0x78E8C), bench.Hw->simulated_link);
+        EXPECT_EQ(Wrote(0x92400), c.resets_function);
+        EXPECT_EQ(Wrote(0x78E8C), bench.Hw->simulated_link);
     }
 }
 
@@ -106,7 +105,7 @@ TEST(BrenqQuiesce, SilencesInterruptsBeforeQueues) {
     Force(bench, 0xE6500, 0x0001'07FF);
     Force(bench, 0xE6504, 0x0000'07FF);
     brenq_quiesce_hw(bench.Hw);
-    EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{
                                   {0x38800, 0},
                                   {0x34800, 0x18},
                                   {0x34804, 0x18},
@@ -135,7 +134,7 @@ TEST(BrenqQuiesce, SilencesInterruptsBeforeQueues) {
         Force(bench, 0x1C0500, vfs);
         bench.Forget();
         brenq_quiesce_hw(bench.Hw);
-        EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{{0x38800, 0}, {0x38500, 0x7FF}}));
+        EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0x38800, 0}, {0x38500, 0x7FF}}));
     }
 }
 
@@ -162,7 +161,7 @@ TEST(BrenqPxeMode, IsLeftByCommandWhereThereIsAQueue) {
         if (!c.queue) brenq_adminq_disable(bench.Hw);
         brenq_leave_pxe_mode(bench.Hw);
         EXPECT_EQ(bench.Opcodes(), c.opcodes);
-        EXPECT_EQ(Wrote(bench, 0x12A500), c.written);
+        EXPECT_EQ(Wrote(0x12A500), c.written);
     }
 }
 
@@ -173,7 +172,7 @@ TEST(BrenqDefaults, NeedALoadedNvmOnTheFirstGeneration) {
     Force(bench, 0x442F0, 0xFE);
     Force(bench, 0xAE080, 0x10);
     EXPECT_EQ(brenq_configure_hw(bench.Hw), 0);
-    EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{{0xB8180, 8},
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0xB8180, 8},
                                                {0xC080C, 0x10003},
                                                {0xC0C0C, 3},
                                                {0xC0B0C, 0x8000'0000},
@@ -210,7 +209,7 @@ TEST(BrenqRxControl, FallsBackToTheRegister) {
         brenq_write_rx_control(bench.Hw, 0x1C0AC0, value);
         EXPECT_EQ(brenq_read_rx_control(bench.Hw, 0x1C0AC0), value);
         EXPECT_EQ(bench.Opcodes().size(), 2 * c.commands);
-        EXPECT_EQ(Wrote(bench, 0x1C0AC0), c.direct);
+        EXPECT_EQ(Wrote(0x1C0AC0), c.direct);
     }
 }
 
@@ -242,7 +241,7 @@ TEST(BrenqLed, IsTheFirstFreeOneOfThePort) {
     std::ranges::fill(is_led, false);
     EXPECT_EQ(brenq_led_get(bench.Hw), 0u);
     brenq_led_set(bench.Hw, 15, true);
-    EXPECT_EQ(bench.Writes(),
+    EXPECT_EQ(LoggedWrites(),
               (REGISTER_WRITES{{0x88170, 0xF881}, {0x88170, 0xC081}, {0x88170, 0x11081}}));
 }
 
@@ -262,10 +261,10 @@ TEST(BrenqMultiFunction, ConfiguresEveryFunctionAndResetsTheCore) {
     BrenqModelAnswer(bench.Device, 0x0904, 9, 1);
     EXPECT_EQ(brenq_init_mfp_altram(bench.Hw, 1), -53);
     EXPECT_EQ(bench.Opcodes(), (std::vector<uint16_t>{0x0900, 0x0900, 0x0900, 0x0904}));
-    EXPECT_FALSE(Wrote(bench, 0xB8190));
+    EXPECT_FALSE(Wrote(0xB8190));
 
     EXPECT_EQ(brenq_init_mfp_altram(bench.Hw, 1), 0);
-    EXPECT_TRUE(Wrote(bench, 0xB8190));
+    EXPECT_TRUE(Wrote(0xB8190));
     const std::span<uint32_t> ram = BrenqModelAlternateRam(bench.Device);
     EXPECT_EQ(ram[128 + 12], 0x8000'0000u);
     EXPECT_EQ(ram[128 + 13], 0x8000'0003u);

@@ -9,6 +9,7 @@
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_queue_context.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ TEST(BrenqHmc, TellsTheControllerOfSegmentAndAreasAndTakesTheSegmentBack) {
     ASSERT_EQ(bench.SetUp(64, BRENQ_HMC_PREFER_DIRECT), 0);
     const brenq_dma_mem page = bench.Hmc->sd_entry[0].page;
     EXPECT_EQ(page.size, 10240u);
-    EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{{0xC0200, page.physical >> 32},
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0xC0200, page.physical >> 32},
                                                {0xC0100, page.physical | 0x803},
                                                {0xC0000, 0x80000000},
                                                {0xC6200, 0},
@@ -56,7 +57,7 @@ TEST(BrenqHmc, TellsTheControllerOfSegmentAndAreasAndTakesTheSegmentBack) {
                                                {0xC6900, 0}}));
     bench.Forget();
     EXPECT_EQ(brenq_shutdown_lan_hmc(bench.Hw), 0);
-    EXPECT_EQ(bench.Writes(),
+    EXPECT_EQ(LoggedWrites(),
               (REGISTER_WRITES{{0xC0200, 0}, {0xC0100, 0x802}, {0xC0000, 0x80000000}}));
 }
 
@@ -117,7 +118,7 @@ TEST(BrenqHmc, ACreateThatRunsOutOfMemoryTakesEverythingBack) {
     EXPECT_EQ(bench.Segment(1), BRENQ_MODEL_SEGMENT::PAGED);
     bench.Forget();
     EXPECT_EQ(brenq_remove_pd_bp(bench.Hw, bench.Hmc, 513), 0);
-    EXPECT_EQ(bench.Writes(), (REGISTER_WRITES{{0xC0300, 0x02010001}}));
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0xC0300, 0x02010001}}));
 }
 
 TEST(BrenqHmc, ADirectSegmentGoesWithItsLastUser) {
@@ -156,7 +157,7 @@ TEST(BrenqHmc, APagedSegmentOutlivesItsLastPageAndTakesTheCallersOwn) {
     bench.Forget();
     EXPECT_EQ(brenq_invalidate_paged_sd(bench.Hw, bench.Hmc, 0, false), -64);
     EXPECT_EQ(brenq_invalidate_paged_sd(bench.Hw, bench.Hmc, 0, true), 0);
-    EXPECT_EQ(bench.Writes(),
+    EXPECT_EQ(LoggedWrites(),
               (REGISTER_WRITES{{0xC0200, 0}, {0xC0100, 0x800}, {0xC0000, 0x80000000}}));
     EXPECT_EQ(bench.Segment(), BRENQ_MODEL_SEGMENT::INVALID);
     EXPECT_EQ(brenq_shutdown_lan_hmc(bench.Hw), 0);

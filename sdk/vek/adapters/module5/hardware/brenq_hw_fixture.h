@@ -10,8 +10,6 @@
 #include "module5/brenq_fixture.h"
 #include "vek/os.h"
 
-using REGISTER_WRITES = std::vector<std::pair<uint32_t, uint32_t>>;  // offset, value
-
 // Log and command list begin after the opening.
 struct BRENQ_HW_BENCH : BRENQ_OPEN_BENCH {
     explicit BRENQ_HW_BENCH(const std::string& settings = "", const std::string& more = "")
@@ -22,16 +20,6 @@ struct BRENQ_HW_BENCH : BRENQ_OPEN_BENCH {
     void Forget() {
         BrenqModelForgetCommands(Device);
         MachineClearLog();
-    }
-
-    REGISTER_WRITES Writes() const {
-        const MACHINE_LOG_ROW* rows = nullptr;
-        const uint32_t count = MachineLog(&rows);
-        REGISTER_WRITES writes;
-        for (uint32_t i = 0; i < count; ++i) {
-            if (rows[i].Event == MACHINE_WRITE) writes.emplace_back(rows[i].Place, rows[i].Value);
-        }
-        return writes;
     }
 
     std::vector<uint16_t> Opcodes() const { return BrenqModelOpcodes(Device); }

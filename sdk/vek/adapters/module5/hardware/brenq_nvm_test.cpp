@@ -7,6 +7,7 @@
 
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_hw_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -237,17 +238,15 @@ TEST(BrenqNvmChecksum, NoLostAccessGivesAWrongSum) {
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
         uint16_t right = 0;
         ASSERT_EQ(brenq_calc_nvm_checksum(bench.Hw, &right), 0);
-        for (uint32_t n = 1; n <= 40; ++n) {
-            SCOPED_TRACE(testing::Message() << settings << " event " << event << " n " << n);
-            MachineFail(event, n);
+        SCOPED_TRACE(settings);
+        FailEachStep({.Event = event, .Last = 40}, [&](FAILING_STEP& step) {
+            step.Arm();
             uint16_t checksum = 0xDEAD;
             const brenq_status status = brenq_calc_nvm_checksum(bench.Hw, &checksum);
             EXPECT_EQ(checksum, status == 0 ? right : 0xDEAD);
-            if (MachineFailed()) continue;
+            if (step.Disarm()) return;
             EXPECT_EQ(status, 0);
-            break;
-        }
-        MachineFail(event, 0);
+        });
     }
 }
 

@@ -9,6 +9,7 @@
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/link/brenq_link_modes.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -108,14 +109,14 @@ TEST(BrenqLink, NothingRingsAToolsQueueThatAnotherAgentHolds) {
     EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_RESOURCE_UNAVAILABLE);
     EXPECT_NE(_VekBrenqSetLinkMode(bench.Handle, 32), VEK_SUCCESS);
     EXPECT_EQ(VekGetMediaType(bench.Handle), VEK_MEDIA_UNKNOWN);
-    EXPECT_EQ(BrenqTraffic({0x80440, 0x804C0}), "");
+    EXPECT_EQ(LoggedOrder({0x80440, 0x804C0}), "");
 }
 
 TEST(BrenqLink, LookingForEventsTakesNoToolsQueue) {
     LINK_BENCH bench("", kBrenqToolsFlags);
     MachineClearLog();
     EXPECT_EQ(_VekBrenqCheckLinkStatusEvent(bench.Handle), 0);
-    EXPECT_EQ(BrenqTraffic(), "");
+    EXPECT_EQ(LoggedOrder(), "");
 
     ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
     BRENQ_MODEL_DESCRIPTOR link_event = {};
@@ -339,7 +340,7 @@ TEST(BrenqLinkModes, SettingOneRestrictsThePhyAndAnUnknownOneSendsNothing) {
     }
     MachineClearLog();
     EXPECT_EQ(_VekBrenqSetLinkMode(bench.Handle, 99), VEK_INVALID_PARAMETER);
-    EXPECT_EQ(BrenqTraffic(), "");
+    EXPECT_EQ(LoggedOrder(), "");
 }
 
 }  // namespace

@@ -10,6 +10,8 @@
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/phy/brenq_phy_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -43,7 +45,7 @@ TEST(BrenqLoopback, FramesComeBackInEveryModeThatTheAdapterHas) {
     };
     for (const auto& c : cases) {
         BRENQ_OPEN_BENCH bench(c.settings, kBrenqTrafficFlags);
-        StartBrenqTraffic(bench.Handle);
+        StartLoggedOrder(bench.Handle);
         for (uint32_t mode = 1; mode <= 8; ++mode) {
             SCOPED_TRACE(std::string(c.settings) + " mode " + std::to_string(mode));
             const bool has_it = std::ranges::count(c.modes, mode) != 0;
@@ -107,21 +109,18 @@ TEST(BrenqLoopback, EachPortChangesAndRestoresItsOwnMac) {
 
 TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
     for (const uint32_t mode : {1, 6}) {
-        bool failed = true;
-        for (uint32_t n = 1; failed; ++n) {
-            SCOPED_TRACE(n);
+        FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
             BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
-            MachineFail(MACHINE_COMMAND, n);
+            step.Arm();
             const bool entered = _VekBrenqSetLoopbackMode(bench.Handle, mode);
-            failed = MachineFailed();
-            MachineFail(MACHINE_COMMAND, 0);
+            const bool failed = step.Disarm();
             EXPECT_TRUE(entered || failed);
             EXPECT_TRUE(entered || _VekBrenqSetLoopbackMode(bench.Handle, mode));
             EXPECT_EQ(ModeOf(bench.Handle), mode);
             EXPECT_EQ(ModelRegister(bench.Device, 0x8E040), mode == 1 ? 7u : 0u);
             bench.Close();
             EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
-        }
+        });
     }
 }
 
@@ -137,18 +136,15 @@ TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
-        bool failed = true;
-        for (uint32_t n = 1; failed; ++n) {
-            SCOPED_TRACE(n);
+        FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
             ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 1));
-            MachineFail(MACHINE_COMMAND, n);
+            step.Arm();
             const bool left = c.leave(bench.Handle);
-            failed = MachineFailed();
-            MachineFail(MACHINE_COMMAND, 0);
+            const bool failed = step.Disarm();
             EXPECT_TRUE(left || failed);
             EXPECT_TRUE(left || c.leave(bench.Handle));
             EXPECT_EQ(ModeOf(bench.Handle), 0u);
-        }
+        });
     }
 }
 

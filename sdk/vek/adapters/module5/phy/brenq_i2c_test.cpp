@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ TEST(BrenqI2C, WritesOneByteOfTheModuleAndNoOther) {
         MachineClearLog();
         ASSERT_EQ(VekWriteI2CEeprom8(bench.Handle, c.offset, 0xEE), VEK_SUCCESS);
         EXPECT_EQ(module, expected);
-        EXPECT_EQ(bench.WritesTo(0x881E0 + 4 * c.bus).back() & 0x0FFFFFFF, c.last_command);
+        EXPECT_EQ(LoggedWritesTo(0x881E0 + 4 * c.bus).back() & 0x0FFFFFFF, c.last_command);
 
         uint8_t value = 0;
         EXPECT_EQ(VekReadI2CEeprom8(bench.Handle, c.offset, &value), VEK_SUCCESS);

@@ -9,6 +9,7 @@
 #include "adapter.h"
 #include "machine/models/brenq/phy_model.h"
 #include "module5/hardware/brenq_hw_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 constexpr char kCopperAdapter[] = "device=0x1589";
 constexpr char kQlxAdapter[] = "device=0x158A";
@@ -34,35 +35,16 @@ struct BRENQ_PHY_BENCH : BRENQ_BENCH {
                !Handle->PhyFlash.Owned && !Handle->Flash.WriteOwned;
     }
 
-    // The values written to a register of the controller since MachineClearLog.
-    static std::vector<uint32_t> WritesTo(uint32_t offset) {
-        const MACHINE_LOG_ROW* rows = nullptr;
-        const uint32_t count = MachineLog(&rows);
-        std::vector<uint32_t> values;
-        for (uint32_t i = 0; i < count; i++) {
-            if (rows[i].Event == MACHINE_WRITE && rows[i].Place == offset) {
-                values.push_back(rows[i].Value);
-            }
-        }
-        return values;
-    }
-
     // Runs `attempt` with its first MDIO frame timing out, then with the second, and so on, and
     // `check` after each run that met the time-out.
     template <typename Attempt, typename Check>
     void StallEachFrame(Attempt attempt, Check check) {
-        for (uint32_t n = 1;; n++) {
-            SCOPED_TRACE("frame " + std::to_string(n));
-            BrenqModelStallMdioFrame(Device, n);
-            const VEK_STATUS status = attempt();
-            if (!BrenqModelStallMdioFrame(Device, 0)) {
-                EXPECT_EQ(status, VEK_SUCCESS);
-                EXPECT_GT(n, 1u);
-                return;
-            }
-            EXPECT_NE(status, VEK_SUCCESS);
-            check();
-        }
+        const auto stall = [&](uint32_t n) { return BrenqModelStallMdioFrame(Device, n); };
+        FailEachStep({.Switch = stall}, [&](FAILING_STEP& step) {
+            step.Arm();
+            step.ExpectReported(attempt() == VEK_SUCCESS);
+            if (step.Disarm()) check();
+        });
     }
 
     static void Progress(uint64_t percent, uint64_t remainder) { Percents.push_back(percent); }

@@ -2,6 +2,7 @@
 
 #include "module5/hardware/brenq_mdio.h"
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -72,7 +73,7 @@ TEST(BrenqPhy, SendsTheFramesOfItsClause) {
         bench.Phy(1, 9) = 0x1234;
         EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 9, &value), VEK_SUCCESS);
         EXPECT_EQ(value, 0x1234);
-        EXPECT_EQ(bench.WritesTo(kMdioCommand), c.frames);
+        EXPECT_EQ(LoggedWritesTo(kMdioCommand), c.frames);
     }
 }
 
@@ -93,7 +94,7 @@ TEST(BrenqPhy, RefusesWhatItCannotAddress) {
         _VekBrenqInterface(bench.Handle)->ExternalPhyType = c.type;
         EXPECT_EQ(VekWritePhyRegister16Ex(bench.Handle, c.device, c.reg, 1), c.status) << c.what;
     }
-    EXPECT_EQ(bench.WritesTo(kMdioCommand), VALUES{});
+    EXPECT_EQ(LoggedWritesTo(kMdioCommand), VALUES{});
 }
 
 TEST(BrenqPhy, ABusThatStaysBusyFailsAfterTenMilliseconds) {
@@ -145,13 +146,13 @@ TEST(BrenqLeds, BlinksThePinsOfItsOwnPortAndRestoresThem) {
     ModelSetRegister(bench.Device, kOwnOtherPin, 0x101);
     MachineClearLog();
     EXPECT_EQ(MillisecondsOf([&] { (void)VekBlinkPortLeds(bench.Handle, 1, 300); }), 1200u);
-    EXPECT_EQ(bench.WritesTo(kOwnLed), (VALUES{kOn, kOff, kOn, kOff, kOn, kOriginal}));
-    EXPECT_EQ(bench.WritesTo(kOtherPortsLed), VALUES{});
-    EXPECT_EQ(bench.WritesTo(kOwnOtherPin), VALUES{});
+    EXPECT_EQ(LoggedWritesTo(kOwnLed), (VALUES{kOn, kOff, kOn, kOff, kOn, kOriginal}));
+    EXPECT_EQ(LoggedWritesTo(kOtherPortsLed), VALUES{});
+    EXPECT_EQ(LoggedWritesTo(kOwnOtherPin), VALUES{});
 
     MachineClearLog();
     EXPECT_EQ(VekBlinkAdapterLeds(bench.Handle, 5, 0), VEK_SUCCESS);
-    EXPECT_EQ(bench.WritesTo(kOwnLed), (VALUES{kOn, kOriginal}));
+    EXPECT_EQ(LoggedWritesTo(kOwnLed), (VALUES{kOn, kOriginal}));
 }
 
 TEST(BrenqLeds, BlinksForMoreMillisecondsThanFitInto32Bits) {
@@ -213,7 +214,7 @@ TEST(BrenqSideband, ReachesTheRegistersOfItsPort) {
     ModelForceBits(bench.Device, 0xBE708, 1u << 31, 1u << 31);
     MachineClearLog();
     EXPECT_EQ(VekReadSbMvrxRegister(bench.Handle, 0, 2, &value), VEK_MVRX_ACCESS_FAILED);
-    EXPECT_EQ(bench.WritesTo(0xBE708), VALUES{});
+    EXPECT_EQ(LoggedWritesTo(0xBE708), VALUES{});
     EXPECT_EQ(value, 77u);
 }
 

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ TEST(QlxReset, ResetsByRegisterOrByPin) {
         ModelSetRegister(bench.Device, 0x88100 + 4 * 17, unusable);
         EXPECT_EQ(_VekBrenqQlxResetPhyEx(bench.Handle, 8), VEK_ADAPTER_RESET_FAILED);
     }
-    EXPECT_EQ(bench.WritesTo(0x88184), (std::vector<uint32_t>{0x50, 0x70, 0x51, 0x71}));
+    EXPECT_EQ(LoggedWritesTo(0x88184), (std::vector<uint32_t>{0x50, 0x70, 0x51, 0x71}));
 }
 
 TEST(QlxFirmware, TakesEachProgramOutOfThePhyModule) {

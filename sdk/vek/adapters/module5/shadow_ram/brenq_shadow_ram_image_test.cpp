@@ -9,6 +9,8 @@
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
 #include "module5/shadow_ram/brenq_protected_blocks.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 
@@ -126,24 +128,6 @@ TEST(BrenqShadowRamImage, ABlankSecondGenerationGetsTheImagesOwnPointers) {
     ExpectNothingHeld(bench.Device);
 }
 
-// Makes the first event fail, then the second, until a run meets no failure.
-template <typename Run>
-void FailEachInTurn(MACHINE_EVENT event, Run run) {
-    for (uint32_t n = 1; !testing::Test::HasFailure(); ++n) {
-        SCOPED_TRACE(n);
-        if (!run([&] { MachineFail(event, n); })) return;
-    }
-}
-
-bool EndFailures() {
-    const bool failed = MachineFailed();
-    for (const MACHINE_EVENT event :
-         {MACHINE_COMMAND, MACHINE_ALLOCATION, MACHINE_READ, MACHINE_WRITE}) {
-        MachineFail(event, 0);
-    }
-    return failed;
-}
-
 TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
     using enum BRENQ_MODEL_FAILURE;
     const std::pair<MACHINE_EVENT, BRENQ_MODEL_FAILURE> failures[] = {
@@ -152,7 +136,7 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
         {MACHINE_ALLOCATION, ERROR},
     };
     for (const auto& failure : failures) {
-        FailEachInTurn(failure.first, [&](auto arm) {
+        FailEachStep({failure.first}, [&](FAILING_STEP& step) {
             BRENQ_OPEN_BENCH bench(kSecondGeneration);
             BrenqModelSwitches(bench.Device).Failure = failure.second;
             const WORDS old = BrenqModelShadowRam(bench.Device);
@@ -160,10 +144,10 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
             wanted[0x18] = wanted[0x900] = wanted[0x1000] = wanted[0x1003] = 0x1234;
             WORDS image(wanted.begin(), wanted.begin() + 0x1004);
             image[0x0B] = 0;
-            arm();
+            step.Arm();
             const VEK_STATUS status =
                 VekWriteEepromImage(bench.Handle, image.data(), image.size(), 1, old.data());
-            const bool failed = EndFailures();
+            const bool failed = step.Disarm();
 
             const WORDS saved = SavedWords(bench.Device);
             if (!failed) {
@@ -180,7 +164,6 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
             EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
             bench.Close();
             ExpectOneValidBank(bench.Device);
-            return failed;
         });
     }
 }
@@ -363,17 +346,21 @@ void ExpectNoFailurePassesForData(const char* settings,
     }
     for (const PRESERVER preserve : kPreservers) {
         WORDS expected = foreign;
+        MachineClearLog();
         ASSERT_EQ(preserve(bench.Handle, expected.data(), expected.size()), VEK_SUCCESS);
         ASSERT_TRUE(expected != foreign);
+        // Not every preserver needs memory.
+        const bool allocates = !LOG_VIEW().Only(MACHINE_ALLOCATION).Rows.empty();
         for (const MACHINE_EVENT event : events) {
+            if (event == MACHINE_ALLOCATION && !allocates) continue;
             // The addresses take hundreds of reads, in a pattern that repeats.
-            for (uint32_t n = 1; true; n += n < 60 ? 1 : 23) {
+            FailEachStep({.Event = event, .Stride = 23, .StrideFrom = 60}, [&](FAILING_STEP& step) {
                 WORDS image = foreign;
-                MachineFail(event, n);
+                step.Arm();
                 const VEK_STATUS status = preserve(bench.Handle, image.data(), image.size());
-                if (!EndFailures()) break;
-                ASSERT_TRUE(status != VEK_SUCCESS || image == expected) << n;
-            }
+                if (!step.Disarm()) return;
+                ASSERT_TRUE(status != VEK_SUCCESS || image == expected);
+            });
         }
     }
 }

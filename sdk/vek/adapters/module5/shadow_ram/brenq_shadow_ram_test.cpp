@@ -4,6 +4,7 @@
 
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/operations.h"
 
 namespace {
@@ -25,7 +26,7 @@ TEST(BrenqShadowRam, AWordIsReadUnderTheToolsQueueAndTheReadLock) {
     EXPECT_EQ(VekReadEeprom16(bench.Handle, 0x8000, &value), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekReadEeprom16(bench.Handle, 0x7FFF, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0x1234);
-    EXPECT_EQ(BrenqTraffic({0x802C0, 0xB6114}), "w802C0 cmd4 cmd8 rB6114 cmd9 w802C0");
+    EXPECT_EQ(LoggedOrder({0x802C0, 0xB6114}), "w802C0 cmd4 cmd8 rB6114 cmd9 w802C0");
     EXPECT_EQ(BrenqModelCommands(bench.Device)[1].Request.Get(18, 2), 1u);
 }
 
@@ -135,7 +136,7 @@ TEST(BrenqShadowRam, InBlankModeAWriteChangesItsOwnWordOnly) {
     ModelForceBits(bench.Device, 0xB6110, 1u << 31, 0);
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, kFreeWord, 0x5678), VEK_EEPROM_WRITE_FAILED);
     EXPECT_EQ(BrenqModelWord(bench.Device, kFreeWord), 0x1234);
-    EXPECT_EQ(BrenqTraffic({0x80240}), "");
+    EXPECT_EQ(LoggedOrder({0x80240}), "");
 }
 
 TEST(BrenqShadowRam, InBlankModeAFailedReadIsNotTakenForDone) {

@@ -9,6 +9,7 @@
 #include "module5/brenq_log_fixture.h"
 #include "module5/link/brenq_loopback.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -94,7 +95,7 @@ TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
 
 TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {
     BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
-    StartBrenqTraffic(bench.Handle);
+    StartLoggedOrder(bench.Handle);
     const ADDRESS own = AddressOf(bench.Handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_SWITCH));
     ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 0), VEK_SUCCESS);

@@ -7,8 +7,8 @@
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/brenq_log_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -104,7 +104,7 @@ TEST(BrenqOffloads, OnlyTheChangedBitsReachTheMac) {
     for (const auto& step : steps) {
         MachineClearLog();
         EXPECT_EQ(VekSetChecksumOffload(bench.Handle, step.mask), step.status);
-        EXPECT_EQ(BrenqTraffic({0x1E2000, 0x1E3560}), step.traffic);
+        EXPECT_EQ(LoggedOrder({0x1E2000, 0x1E3560}), step.traffic);
         EXPECT_EQ(BrenqModelLink(bench.Device).AppendsCrc, step.crc);
     }
     EXPECT_EQ(ModelRegister(bench.Device, 0x1E2000), 0x400u);

@@ -6,12 +6,12 @@
 
 #include "adapter.h"
 #include "machine/models/brenq/traffic_model.h"
-#include "module5/brenq_log_fixture.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/hardware/brenq_queue_context.h"
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -57,7 +57,7 @@ TEST(BrenqQueues, AnAdapterWithoutQueuesRefusesThemAllAndGivesItsPoolBack) {
     EXPECT_EQ(VekTransmitData(bench.Handle, &count, 4, nullptr), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekReceiveData(bench.Handle, nullptr, nullptr, nullptr), VEK_INVALID_HANDLE);
     EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_INVALID_PARAMETER);
-    EXPECT_EQ(bench.Writes(), REGISTER_WRITES{});
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
 TEST(BrenqQueues, ContextsDescribeRingsAndSettings) {
@@ -101,7 +101,7 @@ TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
     const auto switching = [&](auto operation, uint32_t transmit) {
         MachineClearLog();
         EXPECT_EQ(operation(bench.Handle, 2, transmit), VEK_SUCCESS);
-        return BrenqTraffic({0xE6504, 0x100008});
+        return LoggedOrder({0xE6504, 0x100008});
     };
     EXPECT_EQ(switching(VekEnableQueue, 1), "r100008 rE6504 wE6504 r100008 w100008 r100008");
     EXPECT_FALSE(BrenqModelIsQueuePredisabled(second, 130));

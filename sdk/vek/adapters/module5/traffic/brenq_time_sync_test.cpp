@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "module5/link/brenq_loopback.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
     VEK_ADAPTER_HANDLE handle = bench.Handle;
     ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
-    StartBrenqTraffic(handle);
+    StartLoggedOrder(handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_MAC));
     BRENQ_FRAME sync = BrenqTestFrame(64);
     uint64_t stamp = 1;

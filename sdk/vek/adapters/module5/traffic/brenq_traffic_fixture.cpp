@@ -6,6 +6,7 @@
 
 #include "machine/models/brenq/traffic_model.h"
 #include "machine/parts/wire.h"
+#include "testing/log_fixture.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 
@@ -22,7 +23,7 @@ void Require(VEK_STATUS status, const char* what) {
 
 }  // namespace
 
-void StartBrenqTraffic(VEK_ADAPTER_HANDLE handle) {
+void StartLoggedOrder(VEK_ADAPTER_HANDLE handle) {
     Require(VekStartAdapter(handle), "The start");
     Require(VekSetPromiscuousMode(handle, kAllAddresses), "Promiscuous mode");
 }
@@ -30,7 +31,7 @@ void StartBrenqTraffic(VEK_ADAPTER_HANDLE handle) {
 BRENQ_LOOPBACK_BENCH::BRENQ_LOOPBACK_BENCH(const std::string& settings, const std::string& more,
                                            VEK_INIT_FLAGS flags)
     : BRENQ_OPEN_BENCH(settings, flags, more) {
-    StartBrenqTraffic(Handle);
+    StartLoggedOrder(Handle);
     BrenqModelLoopMac(Device);
 }
 
@@ -40,8 +41,8 @@ BRENQ_PAIR_BENCH::BRENQ_PAIR_BENCH(const std::string& more)
       PeerDevice(MachineDevice("0:5:0.1")) {
     Require(OpenBrenqFunction(PeerDevice, kBrenqTrafficFlags, &Peer), "Opening the peer");
     MachineConnect(Device, PeerDevice);
-    StartBrenqTraffic(Handle);
-    StartBrenqTraffic(Peer);
+    StartLoggedOrder(Handle);
+    StartLoggedOrder(Peer);
 }
 
 BRENQ_PAIR_BENCH::~BRENQ_PAIR_BENCH() {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "module5/brenq_fixture.h"
+#include "testing/log_fixture.h"
 
 constexpr VEK_INIT_FLAGS kBrenqTrafficFlags =
     VEK_INIT_TRANSMIT_RECEIVE | VEK_INIT_EXCLUSIVE | VEK_INIT_PCI_COMMAND;
@@ -12,7 +13,7 @@ constexpr VEK_INIT_FLAGS kBrenqTrafficFlags =
 using BRENQ_FRAME = std::vector<uint8_t>;
 
 // Started, and taking frames for any address. Ends the program when that fails.
-void StartBrenqTraffic(VEK_ADAPTER_HANDLE handle);
+void StartLoggedOrder(VEK_ADAPTER_HANDLE handle);
 
 // Open and started, with its MAC in loopback.
 struct BRENQ_LOOPBACK_BENCH : BRENQ_OPEN_BENCH {

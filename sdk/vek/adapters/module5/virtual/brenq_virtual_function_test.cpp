@@ -8,6 +8,7 @@
 #include "adapter.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -181,15 +182,13 @@ TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {
 TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
     uint32_t passed_over = 0;
     for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_ALLOCATION}) {
-        for (uint32_t n = 1;; ++n) {
-            SCOPED_TRACE(n);
+        FailEachStep({event}, [&](FAILING_STEP& step) {
             BRENQ_LOOPBACK_BENCH bench;  // a VEB that stayed would shift the commands
             const uint32_t blocks = MachineAllocations();
             VEK_VF_RECORD* vf = nullptr;
-            MachineFail(event, n);
+            step.Arm();
             const VEK_STATUS status = VekVfInitializeAdapter(bench.Handle, 1, &vf, 1);
-            const bool failed = MachineFailed();
-            MachineFail(event, 0);
+            const bool failed = step.Disarm();
             // Only a refused MAC filter is passed over.
             const auto& vsis = BrenqModelSwitch(bench.Device).Vsis;
             const bool without_filter = vsis.size() == 2 && vsis[1].AddressFilters.empty();
@@ -202,8 +201,7 @@ TEST(BrenqVf, ACreationThatFailsAnywhereLeavesNothing) {
             ASSERT_EQ(BrenqModelSwitch(bench.Device).Vsis.size(), 1u);
             ASSERT_EQ(ModelRegister(bench.Device, 0x81804), 0u);
             ASSERT_EQ(VekIsQueueEnabled(bench.Handle, 2, 1), 0);
-            if (!failed) break;
-        }
+        });
     }
     EXPECT_EQ(passed_over, 1u);
 }

@@ -9,6 +9,7 @@
 #include "machine/system/registry.h"
 #include "platform/handles.h"
 #include "testing/computer_fixture.h"
+#include "testing/log_fixture.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "winnt_wdm/library/base_driver_control.h"
@@ -117,9 +118,7 @@ TEST_F(AdapterOs, AFailedStopGivesTheMarkBackOnce) {
     EXPECT_FALSE(MachineIsInUse(function));
     MachineClearLog();
     Release();
-    const MACHINE_LOG_ROW* rows = nullptr;
-    ASSERT_EQ(MachineLog(&rows), 1u);
-    EXPECT_EQ(rows[0].Place, MACHINE_ADAPTER_REQUEST + 4);
+    EXPECT_EQ(LOG_VIEW().Places(), std::vector<uint64_t>{MACHINE_ADAPTER_REQUEST + 4});
 }
 
 TEST_F(AdapterOs, EveryStepOfTheManagementRouteMayFail) {

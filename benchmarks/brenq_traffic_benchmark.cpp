@@ -17,9 +17,9 @@ void Receive(benchmark::State& state, VEK_ADAPTER_HANDLE handle) {
 
 void BrenqLoopbackOneByOne(benchmark::State& state) {
     const BRENQ_LOOPBACK_BENCH bench;
-    const BRENQ_FRAME frame = BrenqTestFrame(kFrameBytes);
+    const TEST_FRAME frame = TestFrame(kFrameBytes);
     for (auto _ : state) {
-        (void)SendBrenqFrame(bench.Handle, frame);
+        (void)SendTestFrame(bench.Handle, frame);
         Receive(state, bench.Handle);
     }
     state.SetItemsProcessed(state.iterations());
@@ -29,7 +29,7 @@ BENCHMARK(BrenqLoopbackOneByOne);
 void BrenqLoopbackInBatches(benchmark::State& state) {
     constexpr uint32_t kBatch = 32;
     const BRENQ_LOOPBACK_BENCH bench;
-    const BRENQ_FRAME frame = BrenqTestFrame(kFrameBytes);
+    const TEST_FRAME frame = TestFrame(kFrameBytes);
     for (auto _ : state) {
         uint32_t count = kBatch;
         (void)VekTransmitPackets(bench.Handle, 0, frame.data(), kFrameBytes, kFrameBytes, &count);

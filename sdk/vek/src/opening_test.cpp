@@ -6,6 +6,7 @@
 #include "module5/brenq_fixture.h"
 #include "testing/empty_adapter_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
 #include "vek/pci.h"
 
 // Null in a build without a sanitizer.

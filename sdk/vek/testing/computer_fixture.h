@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "machine/machine.h"
 #include "vek/records.h"
 
 struct COMPUTER {
@@ -20,4 +21,12 @@ constexpr char kDriverMode[] = "registry Software\\Tavro\\SDK MapToUser 0\n";
 constexpr VEK_DEVICE_LOCATION BareLocation(uint32_t bus, uint32_t device = 0, uint32_t function = 0,
                                            uint32_t segment = 0) {
     return {bus | device << 8 | function << 13 | segment << 24, {}, 0};
+}
+
+// The machine's milliseconds that `action` takes.
+template <typename Action>
+uint64_t MillisecondsOf(Action action) {
+    const uint64_t start = MachineTime();
+    action();
+    return (MachineTime() - start) / 1000;
 }

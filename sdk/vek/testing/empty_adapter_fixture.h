@@ -19,8 +19,5 @@ struct EMPTY_ADAPTER {
     VEK_ADAPTER_FUNCTION_TABLE& Table;
 };
 
-// What the library traces in these categories from now on.
-struct TRACE_RECORDER {
-    explicit TRACE_RECORDER(VEK_DEBUG_MASK categories);
-    size_t Count(const std::string& text) const;
-};
+// Registered like an open one; VekReleaseAdapter frees it. Ends the program when there is none.
+VEK_ADAPTER_HANDLE NewEmptyAdapter(const VEK_DEVICE_LOCATION& location);

@@ -10,7 +10,8 @@
 #include "vek/operations.h"
 #include "vek/pci.h"
 
-void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name) {
+void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name,
+                      VEK_STATUS opening) {
     SCOPED_TRACE(settings);
     COMPUTER computer(std::string("adapter 0:3:0.0 ") + settings);
     const VEK_DEVICE_LOCATION bare = BareLocation(3);
@@ -27,10 +28,10 @@ void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, 
     EXPECT_STREQ(text, name);
 
     VEK_ADAPTER_HANDLE handle = nullptr;
-    EXPECT_EQ(VekInitializeAdapter(&full, nullptr, &handle, 0),
-              module == VEK_MODULE_BRENQ ? VEK_SUCCESS : VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(VekInitializeAdapter(&full, nullptr, &handle, 0), opening);
     EXPECT_EQ(VekReleaseAdapter(handle), VEK_SUCCESS);
     EXPECT_EQ(MachineAllocations(), 0u);
+    EXPECT_EQ(MachineMappings(), 0u);
 }
 
 uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor) {

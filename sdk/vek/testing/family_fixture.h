@@ -3,10 +3,13 @@
 #include <cstdint>
 
 #include "vek/records.h"
+#include "vek/status.h"
 
 // A function with these settings of machine.txt is accepted by that module alone, by either kind of
-// location; it has that MAC type and name, and an attempt to open it costs nothing.
-void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name);
+// location; it has that MAC type and name. Opening it without flags answers `opening` and leaves
+// nothing behind.
+void ExpectRecognised(const char* settings, uint32_t module, VEK_MAC_TYPE type, const char* name,
+                      VEK_STATUS opening);
 
 // How many device IDs of a vendor the module accepts. Fails the test for one that it shares.
 uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor);

@@ -96,14 +96,3 @@ std::string WATCHED_ADAPTER::See(TULM_STOP_WORD* stop) {
     Stop = stop;
     return *stop == TULM_STOP ? "(stopped)" : "";
 }
-
-TRACE_CAPTURE::TRACE_CAPTURE(VEK_DEBUG_MASK categories) {
-    VekSetDebugPrintMask(categories);
-    MachineClearDebuggerText();
-}
-
-TRACE_CAPTURE::~TRACE_CAPTURE() { VekSetDebugPrintMask(0); }
-
-bool TRACE_CAPTURE::Has(const std::string& text) const {
-    return std::string_view(MachineDebuggerText()).find(text) != std::string_view::npos;
-}

@@ -75,10 +75,3 @@ void Watch() {
         return watched.Answer();
     };
 }
-
-// Switches the categories on and collects what is traced while it lives.
-struct TRACE_CAPTURE {
-    explicit TRACE_CAPTURE(VEK_DEBUG_MASK categories);
-    ~TRACE_CAPTURE();
-    bool Has(const std::string& text) const;
-};

@@ -6,6 +6,7 @@
 
 #include "adapters/adapter_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
 #include "tulm/test_support.h"
 #include "tulm/traffic_entries.h"
 #include "vek/pci_ids.h"
@@ -169,7 +170,7 @@ struct VirtualFunctions : testing::Test {
 };
 
 TEST_F(VirtualFunctions, StayInTheParentsOrderAndOnlyTheFirstAreOpenedForTests) {
-    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
     functions = TulmInitializeVirtualFunctionAdapters(parent, 1);
     ASSERT_EQ(Places(functions), "0:5:2.1 0:5:2.0");
     EXPECT_TRUE(trace.Has(" Found VF #0 at 5/2.1\n"));
@@ -182,7 +183,7 @@ TEST_F(VirtualFunctions, StayInTheParentsOrderAndOnlyTheFirstAreOpenedForTests) 
 
 TEST_F(VirtualFunctions, OneThatDoesNotOpenStaysListedAndDoesNotHoldUpTheNext) {
     MachineOtherProcessMarksInUse(MachineDevice("0:5:2.1"), true);
-    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
     functions = TulmInitializeVirtualFunctionAdapters(parent, 4);
     ASSERT_EQ(TulmGetAdapterCount(functions), 2u);
     EXPECT_TRUE(trace.Has(" Couldn't init VF adapter #0. Failed code 0xc86a201a, "));
@@ -246,7 +247,7 @@ TEST(OpenAdapter, ASecondOpeningGivesBackAllOfTheFirst) {
     constexpr VEK_INIT_FLAGS flags = kBrenqOwnQueueFlags | VEK_INIT_TRANSMIT_RECEIVE;
     ASSERT_EQ(listed.Open(flags), VEK_SUCCESS);
     const uint32_t allocations = MachineAllocations();
-    const TRACE_CAPTURE trace(VEK_TRACE_INIT);
+    const TRACE_RECORDER trace(VEK_TRACE_INIT);
     ASSERT_EQ(listed.Open(flags), VEK_SUCCESS);
     EXPECT_TRUE(trace.Has("Adapter needs to be released first\n"));
     EXPECT_EQ(MachineAllocations(), allocations);

@@ -2,6 +2,7 @@
 
 #include "adapters/adapter_fixture.h"
 #include "entry/test_frame.h"
+#include "testing/trace_fixture.h"
 #include "tulm/tests.h"
 
 namespace {
@@ -59,7 +60,7 @@ TEST(TestFrame, AStopFromBeforeIsClearedPassedOnOrRefused) {
 
 TEST(TestFrame, TracesBeginningAndEndEvenWithoutAnAdapter) {
     const COMPUTER computer;
-    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
     TULM_STOP_WORD stop = TULM_STOP;
     EXPECT_EQ(TulmTestPcsPhyLoopback(nullptr, nullptr, nullptr, 0, nullptr, &stop),
               VEK_INVALID_PARAMETER);
@@ -109,7 +110,7 @@ TEST(FlashTest, OnlyAnUnknownPartKeepsTheFamilysTestFromRunning) {
         flash.FlashId = 0xAB;
         flash.FlashBarAddress = c.bar;
         flash.FlashSize = c.size;
-        const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+        const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
         EXPECT_EQ(TulmTestFlash(watched.Adapter), c.status);
         EXPECT_TRUE(trace.Has(c.trace));
     }

@@ -6,6 +6,7 @@
 #include "adapters/adapter_fixture.h"
 #include "engine/engine.h"
 #include "entry/test_frame.h"
+#include "testing/trace_fixture.h"
 #include "tulm/test_support.h"
 #include "tulm/tests.h"
 
@@ -119,7 +120,7 @@ TEST(PerformTest, NoIdentifierPassesWithoutItsSlotOrCrashesWithoutAnAdapter) {
 
 TEST(PerformTest, ReportsAFailureOnlyOfATestWithAName) {
     WATCHED_ADAPTER watched;
-    const TRACE_CAPTURE trace(VEK_TRACE_ERROR);
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
     EXPECT_EQ(Perform(watched.Adapter, TULM_TEST_SHADOW_RAM), VEK_NOT_IMPLEMENTED);
     EXPECT_FALSE(trace.Has("failed"));
     EXPECT_EQ(Perform(watched.Adapter, 7), VEK_NOT_IMPLEMENTED);

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "adapters/adapter_fixture.h"
+#include "testing/trace_fixture.h"
 #include "tulm/test_support.h"
 
 namespace {
@@ -90,7 +91,7 @@ TEST_F(RegisterScript, StopsAtTheFirstWrongLineAndSaysWhy) {
     };
     for (const auto& [text, message] : cases) {
         SCOPED_TRACE(text);
-        const TRACE_CAPTURE trace(VEK_TRACE_ERROR);
+        const TRACE_RECORDER trace(VEK_TRACE_ERROR);
         line = 0;
         EXPECT_EQ(Load("# first\ndelay 1\n" + text + "\ndelay 2\n"), TULM_SCRIPT_SYNTAX_ERROR);
         EXPECT_EQ(line, 3u);
@@ -117,7 +118,7 @@ TEST_F(RegisterScript, AnyContentLoadsOrIsASyntaxError) {
                                   std::string(250, '9'),
                                   std::string(300, 'w')};
     std::mt19937 random(1);
-    const TRACE_CAPTURE trace(VEK_TRACE_ERROR);
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
     for (int round = 0; round < 2000; ++round) {
         std::string text;
         for (uint32_t count = random() % 12; count > 0; --count) {
@@ -205,7 +206,7 @@ TEST_F(RegisterScript, ReachesThePacketBufferOfAControllerThatShowsIt) {
         buffer.at(index) = dword;
         return VEK_SUCCESS;
     };
-    const TRACE_CAPTURE trace(VEK_TRACE_DIAGNOSTICS);
+    const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
     EXPECT_EQ(Play("write fifo 2 FEDCBA98\n"
                    "write fifo 1 AABBCCDD mask F000000F\n"
                    "write fifo 3 1 mask 1\n"

@@ -248,11 +248,11 @@ TEST(BrenqOpening, CarriesFramesAfterTheResetThatClosesTheAlternateRam) {
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_NE(LoggedOrder({0xB8190}).find("wB8190"), std::string::npos);
 
-    StartLoggedOrder(bench.Handle);
+    StartTraffic(bench.Handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_MAC));
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
-    EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+    const TEST_FRAME frame = TestFrame(64);
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
 }
 
 TEST(BrenqOpening, LeavesNothingBehindWhenItFailsAfterThatReset) {

@@ -13,15 +13,15 @@
 
 namespace {
 
-constexpr VEK_INIT_FLAGS kWithVsiLoopback = kBrenqTrafficFlags | VEK_INIT_VSI_LOOPBACK;
+constexpr VEK_INIT_FLAGS kWithVsiLoopback = kTrafficFlags | VEK_INIT_VSI_LOOPBACK;
 constexpr uint32_t kResetTrigger = 0xB8190;
 constexpr uint32_t kResetState = 0xB8188;
 constexpr uint32_t kFunctionReset = 0x92400;
 
 bool LoopsBack(const BRENQ_BENCH& bench) {
-    const BRENQ_FRAME frame = BrenqTestFrame(100, MachineTime());
-    return SendBrenqFrame(bench.Handle, frame) == VEK_SUCCESS &&
-           ReceiveBrenqFrame(bench.Handle) == frame;
+    const TEST_FRAME frame = TestFrame(100, MachineTime());
+    return SendTestFrame(bench.Handle, frame) == VEK_SUCCESS &&
+           ReceiveTestFrame(bench.Handle) == frame;
 }
 
 void ExpectQuiet(const BRENQ_BENCH& bench) {
@@ -101,7 +101,7 @@ TEST(BrenqStart, WorksOrFailsCleanlyWhicheverAllocationFails) {
         step.Disarm();
         EXPECT_EQ(LoopsBack(bench), status == VEK_SUCCESS);
         bench.Close();
-        BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
+        BrenqModelInjectFrame(bench.Device, TestFrame(64));
         ASSERT_EQ(bench.Leftovers(), "");
     });
 }
@@ -115,7 +115,7 @@ TEST(BrenqStart, NoFailedReadOrCommandLeavesAnythingBehind) {
             (void)VekStartAdapter(bench.Handle);
             step.Disarm();
             bench.Close();
-            BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
+            BrenqModelInjectFrame(bench.Device, TestFrame(64));
             ASSERT_EQ(bench.Leftovers(), "");
         });
     }
@@ -130,7 +130,7 @@ TEST(BrenqStart, TakesTheToolsQueueWhereTheAdapterHasNoOther) {
 TEST(BrenqStop, UnsentPacketsCostNoBuffers) {
     BRENQ_LOOPBACK_BENCH bench;
     BrenqModelHoldTransmit(bench.Device, true);
-    while (SendBrenqFrame(bench.Handle, BrenqTestFrame(64)) == VEK_SUCCESS) continue;
+    while (SendTestFrame(bench.Handle, TestFrame(64)) == VEK_SUCCESS) continue;
     ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     BrenqModelHoldTransmit(bench.Device, false);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
@@ -147,11 +147,11 @@ TEST(BrenqRelease, UnderTrafficLeavesTheControllerNothingThatIsFreed) {
         ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_SUCCESS);
         ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 1), VEK_SUCCESS);
         BrenqModelHoldTransmit(bench.Device, true);
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64), 1), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64), 1), VEK_SUCCESS);
         BrenqModelStickQueues(bench.Device, stuck);
         bench.Close();
         BrenqModelHoldTransmit(bench.Device, false);
-        BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64));
+        BrenqModelInjectFrame(bench.Device, TestFrame(64));
         // The pool, and for each queue pair two rings, the head and the receive buffers.
         EXPECT_EQ(bench.Leftovers(), stuck ? std::to_string(64 + 2 * (3 + 64)) + " blocks\n" : "");
         bench.ExpectLeftovers = stuck;
@@ -216,9 +216,9 @@ TEST(BrenqReset, FollowsAnAlternateConfigurationThatAsksForIt) {
     BrenqModelAnswer(bench.Device, 0x0200, BRENQ_MODEL_BUSY, 1);  // no switch while it is open
     BrenqModelSwitches(bench.Device).AlternateConfigurationNeedsReset = true;
     MachineClearLog();
-    ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_NE(LoggedOrder({kResetTrigger}).find("wB8190"), std::string::npos);
-    StartLoggedOrder(bench.Handle);
+    StartTraffic(bench.Handle);
     BrenqModelLoopMac(bench.Device);
     EXPECT_TRUE(LoopsBack(bench));
 }

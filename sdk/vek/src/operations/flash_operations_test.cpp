@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "storage/flash_fixture.h"
+#include "testing/progress_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -16,11 +18,11 @@ VEK_STATUS Reached(Parameters...) {
 TEST(FlashOwnership, ReachesTheFamilyOnlyForAChange) {
     FLASH_BOARD board(0x1000);
     const VEK_FLASH_INFO& flash = board.Handle->Flash;
-    StartTrace(VEK_TRACE_FLASH);
+    const TRACE_RECORDER trace(VEK_TRACE_FLASH);
     EXPECT_EQ(VekAcquireFlashOwnership(board.Handle, 1), VEK_SUCCESS);
-    EXPECT_FALSE(Traced("Warning"));
+    EXPECT_FALSE(trace.Has("Warning"));
     EXPECT_EQ(VekAcquireFlashOwnership(board.Handle, 1), VEK_SUCCESS);
-    EXPECT_TRUE(Traced("Warning! Trying to reacquire flash ownership!\n"));
+    EXPECT_TRUE(trace.Has("Warning! Trying to reacquire flash ownership!\n"));
     EXPECT_EQ(board.Grants, 1u);
 
     EXPECT_EQ(VekAcquireFlashOwnership(board.Handle, 2), VEK_SUCCESS);
@@ -32,7 +34,7 @@ TEST(FlashOwnership, ReachesTheFamilyOnlyForAChange) {
 
     board.Handle->Table.ReleaseFlashOwnership = Reached;
     EXPECT_EQ(VekReleaseFlashOwnership(board.Handle), VEK_SUCCESS);
-    EXPECT_TRUE(Traced("Warning! Trying to release flash ownership that was not acquired!\n"));
+    EXPECT_TRUE(trace.Has("Warning! Trying to release flash ownership that was not acquired!\n"));
     board.GrantsLeft = 1;
     EXPECT_EQ(VekAcquireFlashOwnership(board.Handle, 1), VEK_SUCCESS);
     EXPECT_EQ(VekReleaseFlashOwnership(board.Handle), VEK_STATUS_NOT_SET);
@@ -109,10 +111,10 @@ TEST(EepromOperations, StandInForTheFamilyAndReportTheFirstFailure) {
     EXPECT_EQ(VekReadMacAddressFromNvm(handle, 1, found.data()), VEK_FEATURE_NOT_SUPPORTED);
     EXPECT_EQ(VekWriteMacAddressToEeprom(handle, 1, address.data()), VEK_NOT_IMPLEMENTED);
 
-    StartTrace(VEK_TRACE_EEPROM);
+    const TRACE_RECORDER trace(VEK_TRACE_EEPROM);
     board.FailingAccess = 11;
     EXPECT_EQ(VekEraseEeprom(handle), VEK_IO_FAILURE);
-    EXPECT_TRUE(Traced("Write to word 10 failed code c86a8002 IO Failure\n"));
+    EXPECT_TRUE(trace.Has("Write to word 10 failed code c86a8002 IO Failure\n"));
     EXPECT_EQ(VekEraseEeprom(handle), VEK_SUCCESS);
     EXPECT_EQ(std::ranges::count(board.Words, 0xFFFF), 64);
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "testing/empty_adapter_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "machine/model.h"
 #include "testing/empty_adapter_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
 #include "vek/pci.h"
 
 namespace {

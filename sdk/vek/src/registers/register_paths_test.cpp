@@ -4,6 +4,7 @@
 
 #include "machine/model.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/progress_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -122,9 +124,9 @@ TEST(FlashEngine, ReportsEveryRefusalAndFailedAccess) {
     EXPECT_EQ(board.UnownedWrites, 0u);
     board.GrantsLeft = UINT32_MAX;
     board.Engine.WriteProtected = true;
-    StartTrace(VEK_TRACE_FLASH);
+    const TRACE_RECORDER trace(VEK_TRACE_FLASH);
     EXPECT_EQ(write(), VEK_INVALID_PARAMETER);
-    EXPECT_TRUE(Traced("Hardware rejected opcode=2000000, addr=0\n"));
+    EXPECT_TRUE(trace.Has("Hardware rejected opcode=2000000, addr=0\n"));
 }
 
 TEST(FlashEngine, GivesUpOnAnEraseThatNeverEnds) {

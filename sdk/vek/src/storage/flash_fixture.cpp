@@ -220,7 +220,6 @@ FLASH_BOARD::FLASH_BOARD(uint32_t size, uint32_t eeprom_words)
     Serial.Size = Parallel.Size = Engine.Size = size;
     Eeprom.Bytes = reinterpret_cast<uint8_t*>(Words.data());
     Eeprom.Words = eeprom_words;
-    RecordedProgress().clear();
 
     MachineAddModel(&kModel);
     Computer.emplace("adapter 0:3:0.0 flashboard\n");
@@ -279,20 +278,4 @@ bool FLASH_BOARD::Holds(const BYTES& data, uint32_t offset) const {
 bool FLASH_BOARD::HoldsNothing() const {
     return !Owned && !WriteEnabled && (Pins & PINS_REQUESTED) == 0 && !Handle->Flash.ReadOwned &&
            !Handle->Flash.WriteOwned;
-}
-
-void RecordProgress(uint64_t percent, uint64_t remainder) { RecordedProgress().push_back(percent); }
-
-std::vector<uint64_t>& RecordedProgress() {
-    static std::vector<uint64_t> percentages;
-    return percentages;
-}
-
-void StartTrace(VEK_DEBUG_MASK categories) {
-    VekSetDebugPrintMask(categories);
-    MachineClearDebuggerText();
-}
-
-bool Traced(const std::string& text) {
-    return std::string(MachineDebuggerText()).find(text) != std::string::npos;
 }

@@ -58,12 +58,3 @@ struct FLASH_BOARD {
     std::optional<COMPUTER> Computer;
     VEK_ADAPTER_HANDLE Handle = nullptr;
 };
-
-// A progress callback, and the percentages that it got since the board was made.
-void RecordProgress(uint64_t percent, uint64_t remainder);
-std::vector<uint64_t>& RecordedProgress();
-
-// The first switches categories on and forgets the trace so far, the second searches what came
-// since.
-void StartTrace(VEK_DEBUG_MASK categories);
-bool Traced(const std::string& text);

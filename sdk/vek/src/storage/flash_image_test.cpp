@@ -7,6 +7,8 @@
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/progress_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -200,11 +202,11 @@ TEST(FlashImage, TriesNoOtherPathAfterARefusal) {
             return --requests_until_refusal == 0 ? VEK_TIMEOUT : acquire(handle, mode);
         };
         const BYTES data(0x1001);
-        StartTrace(VEK_TRACE_FLASH);
+        const TRACE_RECORDER trace(VEK_TRACE_FLASH);
         EXPECT_EQ(_VekSerialFlashWriteImage(board.Handle, data.data(), data.size(), 0, nullptr),
                   VEK_TIMEOUT);
         EXPECT_TRUE(
-            Traced(refused == 1 ? "VekAcquireFlashOwnership failed" : "Lost flash access!\n"));
+            trace.Has(refused == 1 ? "VekAcquireFlashOwnership failed" : "Lost flash access!\n"));
         EXPECT_EQ(std::ranges::count(board.Flash, 0), (refused - 1) * 0x1000);
         EXPECT_TRUE(board.HoldsNothing());
     }
@@ -229,11 +231,11 @@ TEST(FlashImage, AShortWriteAsksForOwnershipOnce) {
 TEST(FlashImage, WindowWriterNamesTheByteThatFailed) {
     BOARD_WITH_PATH board(kPaths[0]);
     const uint8_t data[] = {0, 0, 0xFF};
-    StartTrace(VEK_TRACE_FLASH);
+    const TRACE_RECORDER trace(VEK_TRACE_FLASH);
     EXPECT_EQ(_VekSerialFlashUsingBarsWriteImage(board.Handle, data, 3, 0x120, nullptr),
               VEK_FLASH_WRITE_FAILED);
     EXPECT_TRUE(
-        Traced("_VekSerialFlashUsingBarsWriteImage: Flash write failed for offset 0x122\n"));
+        trace.Has("_VekSerialFlashUsingBarsWriteImage: Flash write failed for offset 0x122\n"));
 }
 
 TEST(FlashImage, PinWritersGiveUpOnABusyPart) {

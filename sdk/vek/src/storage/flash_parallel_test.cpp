@@ -6,6 +6,7 @@
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -98,9 +99,9 @@ TEST(ParallelFlash, GivesUpOnAPartThatKeepsToggling) {
 TEST(ParallelFlash, TakesNoUnreadablePartForErased) {
     BOARD_WITH_PART board(kBytePart);
     board.Handle->Table.ReadFlash8 = nullptr;
-    StartTrace(VEK_TRACE_FLASH);
+    const TRACE_RECORDER trace(VEK_TRACE_FLASH);
     EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_FLASH_WRITE_FAILED);
-    EXPECT_TRUE(Traced("Flash polling didnt work. Checking flash manually\n"));
+    EXPECT_TRUE(trace.Has("Flash polling didnt work. Checking flash manually\n"));
     EXPECT_TRUE(board.HoldsNothing());
 }
 

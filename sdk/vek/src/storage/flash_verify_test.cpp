@@ -6,6 +6,7 @@
 #include "machine/machine.h"
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "storage/otp_generic.h"
 #include "testing/empty_adapter_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

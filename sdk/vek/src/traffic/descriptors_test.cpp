@@ -6,6 +6,7 @@
 #include <array>
 
 #include "testing/empty_adapter_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

@@ -96,25 +96,25 @@ TEST(BrenqDiagnostics, TheDefaultLinkAdvertisesTheAdaptersSpeedsOrElseTenGigabit
 VEK_STATUS LoopThreeFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS*, VEK_LINK_SETTINGS*,
                            uint16_t, const uint8_t*, TULM_STOP_WORD* stop) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    StartLoggedOrder(handle);
+    StartTraffic(handle);
     VEK_LINK_SETTINGS settings{};
     EXPECT_EQ(adapter->Functions.GetDefaultLinkSettings(adapter, &settings), VEK_SUCCESS);
     settings.LoopbackMode = adapter->DefaultLoopbackMode;
     EXPECT_EQ(VekResetLink(handle, &settings, nullptr), VEK_SUCCESS);
     if (!TulmWaitForValidLink(adapter, stop, 500)) return VEK_NO_LINK;
     for (const uint8_t first_byte : {0x02, 0x01, 0xFF}) {
-        BRENQ_FRAME frame = BrenqTestFrame(100);
+        TEST_FRAME frame = TestFrame(100);
         frame[0] = first_byte;
-        EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(handle, frame), VEK_SUCCESS);
         VekDelayMilliseconds(1);
-        if (ReceiveBrenqFrame(handle).empty()) return TULM_PACKET_NOT_RECEIVED;
+        if (ReceiveTestFrame(handle).empty()) return TULM_PACKET_NOT_RECEIVED;
     }
     return VEK_SUCCESS;
 }
 
 TEST(BrenqDiagnostics, ALoopbackShowsInTheCountsOnceThePacketCountHasRefreshedThem) {
     LISTED_ADAPTER listed;
-    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(listed.Open(kTrafficFlags), VEK_SUCCESS);
     TULM_ADAPTER_NODE* adapter = listed.Adapter;
     EXPECT_GT(adapter->QueueCounterCount, 0u);
     BrenqModelPlugCable(listed.Bench.Device, false);
@@ -144,7 +144,7 @@ TEST(BrenqDiagnostics, ALoopbackShowsInTheCountsOnceThePacketCountHasRefreshedTh
 
 TEST(BrenqDiagnostics, TheWaitForALinkFollowsTheCable) {
     LISTED_ADAPTER listed;
-    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(listed.Open(kTrafficFlags), VEK_SUCCESS);
     for (const bool plugged : {false, true}) {
         BrenqModelPlugCable(listed.Bench.Device, plugged);
         EXPECT_EQ(TulmWaitForValidLink(listed.Adapter, nullptr, 500), plugged);
@@ -154,7 +154,7 @@ TEST(BrenqDiagnostics, TheWaitForALinkFollowsTheCable) {
 
 TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     LISTED_ADAPTER listed;
-    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(listed.Open(kTrafficFlags), VEK_SUCCESS);
     TULM_ADAPTER_NODE* adapter = listed.Adapter;
     BrenqModelPlugCable(listed.Bench.Device, false);
     TULM_STOP_WORD stop = 0;
@@ -189,7 +189,7 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
 
 TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease) {
     LISTED_ADAPTER listed("device=0x158B");  // it has a temperature alarm
-    ASSERT_EQ(listed.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(listed.Open(kTrafficFlags), VEK_SUCCESS);
     const TULM_EXTERNAL_LOOPBACK_COUNTS record{};
     for (uint32_t test = 0; test < TULM_MAX_TESTS; ++test) {
         SCOPED_TRACE(test);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "module5/firmware/brenq_base_driver_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -108,8 +109,8 @@ TEST(BrenqBaseDriverFlash, AFlashWithoutWindowOrKnownIdIsProbedAndReadWhole) {
     EXPECT_TRUE(bench.Adapter.FlashEquals(buffer));
     EXPECT_TRUE(bench.Driver.Requests().starts_with(
         "read:0:7FFFFF+1 read:0:3FFFFF+1 read:0:1FFFFF+1 read:0:0+1000 "));
-    ASSERT_EQ(reported_percentages.size(), 512u);
-    EXPECT_EQ(reported_percentages.back(), 99u);
+    ASSERT_EQ(RecordedProgress().size(), 512u);
+    EXPECT_EQ(RecordedProgress().back(), 99u);
 }
 
 TEST(BrenqBaseDriverFlash, ARequestIsRepeatedWhileAnotherAgentHoldsTheFlash) {

@@ -51,15 +51,10 @@ inline FLASH_BYTES FlashPattern(uint32_t size) {
     return bytes;
 }
 
-// What the progress callback was told since the last bench began.
-inline std::vector<uint64_t> reported_percentages;
-inline void RecordProgress(uint64_t percent, uint64_t) { reported_percentages.push_back(percent); }
-
 struct BRENQ_IMAGE_BENCH : BRENQ_OPEN_BENCH {
     explicit BRENQ_IMAGE_BENCH(const std::string& settings = "",
                                VEK_INIT_FLAGS flags = kBrenqToolsFlags)
         : BRENQ_OPEN_BENCH(settings, flags) {
-        reported_percentages.clear();
         BrenqModelForgetCommands(Device);
     }
 

@@ -1,6 +1,7 @@
 #include "module5/flash/brenq_flash_programming.h"
 
 #include "module5/flash/brenq_flash_image_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -64,8 +65,8 @@ TEST(BrenqFlashProgramming, WritesAnyBytesAsTheyAreWhenThereIsNothingToKeep) {
             bench.Image.resize(10'004, 0xFF);
             EXPECT_TRUE(bench.FlashEquals(bench.Image));
             EXPECT_EQ(bench.Flash[kFarPlace], c.far_byte);
-            ASSERT_GE(reported_percentages.size(), 2u);
-            EXPECT_EQ(reported_percentages[1], 99u);
+            ASSERT_GE(RecordedProgress().size(), 2u);
+            EXPECT_EQ(RecordedProgress()[1], 99u);
         }
     }
 }

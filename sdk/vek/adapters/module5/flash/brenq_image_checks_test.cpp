@@ -2,6 +2,7 @@
 
 #include "module5/flash/brenq_flash_image_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -136,7 +137,7 @@ TEST(BrenqNvmVerification, NamesTheFirstDifferenceOfTheModulesThatCount) {
                   c.status);
         EXPECT_EQ(module, c.module);
         EXPECT_EQ(mismatch, c.module == kNone ? kNone : 0x1234);
-        EXPECT_EQ(reported_percentages.size(), c.reports);
+        EXPECT_EQ(RecordedProgress().size(), c.reports);
         bench.ExpectAllGivenBack();
     }
 }

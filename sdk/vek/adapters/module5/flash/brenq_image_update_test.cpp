@@ -5,6 +5,7 @@
 
 #include "module5/flash/brenq_flash_image_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -81,7 +82,7 @@ TEST(BrenqImageUpdate, WritesEveryModuleAndKeepsWhatIsTheAdaptersOwn) {
         EXPECT_EQ(bench.Commands(0x0720).size(), integrated ? 0u : 1u);
         EXPECT_EQ(reset_control, 0x1Fu);
         EXPECT_EQ(ModelRegister(bench.Device, kResetControl), 3u);
-        EXPECT_EQ(reported_percentages,
+        EXPECT_EQ(RecordedProgress(),
                   (std::vector<uint64_t>{5, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100, 100}));
         bench.ExpectAllGivenBack();
     }
@@ -191,11 +192,11 @@ TEST(BrenqImageUpdate, AFlatImageIsTwoModulesAndBothMustBeThere) {
     }
     EXPECT_TRUE(bench.FlashEquals(bench.Old));
 
-    reported_percentages.clear();
+    RecordedProgress().clear();
     ASSERT_EQ(bench.Write(), VEK_SUCCESS);
     EXPECT_TRUE(bench.Holds(bench.Image, 0x44) && bench.Holds(bench.Image, 0x42));
     EXPECT_FALSE(bench.TookWord(kFillingWord));
-    EXPECT_EQ(reported_percentages, (std::vector<uint64_t>{50, 100, 100}));
+    EXPECT_EQ(RecordedProgress(), (std::vector<uint64_t>{50, 100, 100}));
     bench.ExpectAllGivenBack();
 }
 

@@ -6,6 +6,7 @@
 #include "module5/link/brenq_loopback.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -74,7 +75,7 @@ TEST(BrenqFlashImageRead, NamesTheRoomItNeedsAndFillsIt) {
     bench.Flash[0x1'FFFF] = 0x5A;
     EXPECT_EQ(VekReadFlashImage(bench.Handle, buffer.data(), &length, RecordProgress), VEK_SUCCESS);
     EXPECT_TRUE(bench.FlashEquals(buffer));
-    EXPECT_EQ(reported_percentages.size(), 14u);
+    EXPECT_EQ(RecordedProgress().size(), 14u);
 
     ModelForceBits(bench.Device, 0xB6108, 0x4000'0030, 0x4000'0030);
     EXPECT_EQ(VekReadFlashImage(bench.Handle, buffer.data(), &length, nullptr),
@@ -205,17 +206,17 @@ TEST(BrenqFirmwareUpdate, TheAdapterWorksOnAfterTheReset) {
 }
 
 TEST(BrenqFirmwareUpdate, FramesTravelAgainAfterTheReset) {
-    BRENQ_LOOPBACK_BENCH bench("", "", kBrenqTrafficFlags | VEK_INIT_FLASH);
+    BRENQ_LOOPBACK_BENCH bench("", "", kTrafficFlags | VEK_INIT_FLASH);
     FLASH_BYTES data = FlashPattern(4096);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64)), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
     ASSERT_EQ(VekUpdateFlashModule(bench.Handle, 15, data.data(), 4096), VEK_SUCCESS);
 
     // The firmware has forgotten its filters.
     ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 7), VEK_SUCCESS);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_MAC));
-    const BRENQ_FRAME frame = BrenqTestFrame(200, 1);
-    EXPECT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
-    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle) == frame);
+    const TEST_FRAME frame = TestFrame(200, 1);
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle) == frame);
 }
 
 TEST(BrenqFirmwareUpdate, AFirmwareThatDoesNotComeBackIsReported) {

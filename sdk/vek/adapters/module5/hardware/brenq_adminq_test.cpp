@@ -9,6 +9,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "module5/hardware/brenq_hw_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_packet_types.h"
 #include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 

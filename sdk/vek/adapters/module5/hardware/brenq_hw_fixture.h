@@ -27,21 +27,3 @@ struct BRENQ_HW_BENCH : BRENQ_OPEN_BENCH {
     brenq_hw* Hw = _VekBrenqHw(Handle);
     BRENQ_MODEL_SWITCHES& Switches = BrenqModelSwitches(Device);
 };
-
-// The messages of the hardware code while `action` runs.
-template <typename Action>
-std::string HardwareTraceOf(Action action) {
-    MachineClearDebuggerText();
-    VekSetDebugPrintMask(VEK_TRACE_HARDWARE_CODE);
-    action();
-    VekSetDebugPrintMask(0);
-    return MachineDebuggerText();
-}
-
-// The machine's milliseconds that `action` takes.
-template <typename Action>
-uint64_t MillisecondsOf(Action action) {
-    const uint64_t start = MachineTime();
-    action();
-    return (MachineTime() - start) / 1000;
-}

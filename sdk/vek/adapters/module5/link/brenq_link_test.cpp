@@ -17,7 +17,7 @@ constexpr uint32_t kTransmitPause = 0x1E4640;
 constexpr uint32_t kReceivePause = 0x1E2400;
 
 struct LINK_BENCH : BRENQ_OPEN_BENCH {
-    explicit LINK_BENCH(const std::string& settings = "", VEK_INIT_FLAGS flags = kBrenqTrafficFlags)
+    explicit LINK_BENCH(const std::string& settings = "", VEK_INIT_FLAGS flags = kTrafficFlags)
         : BRENQ_OPEN_BENCH(settings, flags) {}
 
     // A PHY of these types that runs at every speed.
@@ -135,7 +135,7 @@ TEST(BrenqLink, TheDefaultsAreWhatThePhyCanDo) {
 
     bench.Link.Supported.Abilities = 0;
     bench.Link.Supported.Speeds = 0x08;
-    ASSERT_EQ(bench.Open(kBrenqTrafficFlags), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_EQ(bench.Handle->LinkSettings.AutoNegEnabled, 0);
     EXPECT_FALSE(_VekBrenqInterface(bench.Handle)->Is40GbCapable);
 }

@@ -24,10 +24,10 @@ uint32_t ModeOf(VEK_ADAPTER_HANDLE handle) {
 }
 
 bool ComesBack(VEK_ADAPTER_HANDLE handle) {
-    const BRENQ_FRAME frame = BrenqTestFrame(200, 7);
-    EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
-    const BRENQ_FRAME received = ReceiveBrenqFrame(handle);
-    EXPECT_TRUE(ReceiveBrenqFrame(handle).empty());
+    const TEST_FRAME frame = TestFrame(200, 7);
+    EXPECT_EQ(SendTestFrame(handle, frame), VEK_SUCCESS);
+    const TEST_FRAME received = ReceiveTestFrame(handle);
+    EXPECT_TRUE(ReceiveTestFrame(handle).empty());
     return received == frame;
 }
 
@@ -44,8 +44,8 @@ TEST(BrenqLoopback, FramesComeBackInEveryModeThatTheAdapterHas) {
         {"device=0x154B", {1}},
     };
     for (const auto& c : cases) {
-        BRENQ_OPEN_BENCH bench(c.settings, kBrenqTrafficFlags);
-        StartLoggedOrder(bench.Handle);
+        BRENQ_OPEN_BENCH bench(c.settings, kTrafficFlags);
+        StartTraffic(bench.Handle);
         for (uint32_t mode = 1; mode <= 8; ++mode) {
             SCOPED_TRACE(std::string(c.settings) + " mode " + std::to_string(mode));
             const bool has_it = std::ranges::count(c.modes, mode) != 0;
@@ -63,7 +63,7 @@ TEST(BrenqLoopback, FramesComeBackInEveryModeThatTheAdapterHas) {
 
 TEST(BrenqLoopback, OneModeEndsBeforeTheNextAndTheReleaseEndsTheLast) {
     for (const bool integrated : {false, true}) {
-        BRENQ_OPEN_BENCH bench(integrated ? "device=0x37CC" : "", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench(integrated ? "device=0x37CC" : "", kTrafficFlags);
         const auto& vebs = BrenqModelSwitch(bench.Device).Vebs;
         for (const uint32_t mode : {1, 1, 6, 6}) {
             EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, mode));
@@ -92,7 +92,7 @@ TEST(BrenqLoopback, EachPortChangesAndRestoresItsOwnMac) {
         devices[i] = MachineDevice(("0:3:0." + std::to_string(i)).c_str());
         if (i == 1) BrenqModelLink(devices[i]).Supported.Speeds = 0x08;
         ModelSetRegister(devices[i], kMacSetup, ports[i].before);
-        ASSERT_EQ(OpenBrenqFunction(devices[i], kBrenqTrafficFlags, &handles[i]), VEK_SUCCESS);
+        ASSERT_EQ(OpenFunction(devices[i], kTrafficFlags, &handles[i]), VEK_SUCCESS);
         EXPECT_TRUE(_VekBrenqSetLoopbackMode(handles[i], 1));
         EXPECT_EQ(ModelRegister(devices[i], 0x1E2000), i == 1 ? 0x8000u : 0u);
         EXPECT_EQ(ModelRegister(devices[i], 0x1E3050), i == 1 ? 0u : 1u);
@@ -110,7 +110,7 @@ TEST(BrenqLoopback, EachPortChangesAndRestoresItsOwnMac) {
 TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
     for (const uint32_t mode : {1, 6}) {
         FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
-            BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
+            BRENQ_OPEN_BENCH bench("device=0x37CC", kTrafficFlags);
             step.Arm();
             const bool entered = _VekBrenqSetLoopbackMode(bench.Handle, mode);
             const bool failed = step.Disarm();
@@ -135,7 +135,7 @@ TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench("device=0x37CC", kTrafficFlags);
         FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
             ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 1));
             step.Arm();
@@ -158,7 +158,7 @@ TEST(BrenqLoopback, TheToolsQueueKnowsNoVsiButReachesThePhy) {
 
 TEST(BrenqLoopback, LeavingFailsWhileTheFirmwareKeepsTheVebOrTheVsi) {
     for (const uint16_t opcode : {0x0243, 0x0211}) {
-        BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench("", kTrafficFlags);
         ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
         BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN, 1);
         EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
@@ -168,7 +168,7 @@ TEST(BrenqLoopback, LeavingFailsWhileTheFirmwareKeepsTheVebOrTheVsi) {
 }
 
 TEST(BrenqLoopback, TheFirmwaresWordHolds) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const auto& [reported, mode] : {std::pair{1, 2u}, {2, 4u}, {4, 1u}, {3, 0u}}) {
         BrenqModelLink(bench.Device).Loopback = reported;
         EXPECT_EQ(ModeOf(bench.Handle), mode);
@@ -187,7 +187,7 @@ TEST(BrenqLoopback, ADwqlLoopbackThatDoesNotComeUpIsUndone) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench("device=0x1589", kTrafficFlags);
         if (c.device == 0) {
             ModelForceBits(bench.Device, c.reg, UINT32_MAX, 0);
         } else {
@@ -250,7 +250,7 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
 }
 
 TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
-    BRENQ_OPEN_BENCH bench("device=0x1589", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("device=0x1589", kTrafficFlags);
     BrenqModelPlugCable(bench.Device, false);
     EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 2));
     EXPECT_EQ(ModelRegister(bench.Device, kMacSetup), 0x8000'0404u);
@@ -260,10 +260,10 @@ TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBack) {
     BRENQ_PAIR_BENCH bench;
     ASSERT_EQ(VekSetLineLoopback(bench.Peer, 1), VEK_SUCCESS);
     EXPECT_TRUE(ComesBack(bench.Handle));
-    EXPECT_TRUE(ReceiveBrenqFrame(bench.Peer).empty());
+    EXPECT_TRUE(ReceiveTestFrame(bench.Peer).empty());
     ASSERT_EQ(VekSetLineLoopback(bench.Peer, 0), VEK_SUCCESS);
     EXPECT_FALSE(ComesBack(bench.Handle));
-    EXPECT_FALSE(ReceiveBrenqFrame(bench.Peer).empty());
+    EXPECT_FALSE(ReceiveTestFrame(bench.Peer).empty());
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 
 #include "module5/phy/brenq_phy_fixture.h"
 #include "testing/log_fixture.h"
+#include "testing/progress_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -107,11 +109,10 @@ TEST(BrenqI2C, TheNextTransferMakesUpForAFailedRelease) {
 
 TEST(BrenqI2C, EveryOperationOnTheWayTracesItsEntry) {
     BRENQ_PHY_BENCH bench;
-    MachineClearDebuggerText();
-    VekSetDebugPrintMask(VEK_TRACE_ENTRY);
+    const TRACE_RECORDER recorder(VEK_TRACE_ENTRY);
     uint8_t value = 0;
     EXPECT_EQ(VekReadI2CEeprom8(bench.Handle, 0, &value), VEK_SUCCESS);
-    const std::string trace = MachineDebuggerText();
+    const std::string trace = recorder.Text();
     size_t place = 0;
     for (const std::string name :
          {"ReadI2CEeprom8", "ReadI2CByte", "ReadI2CByteByMdioPort", "ReadI2CWordByMdioPort",
@@ -157,10 +158,10 @@ TEST(BrenqPhyIdNvm, MovesImagesOfAnyLengthThatFits) {
         BYTES image(c.length);
         std::iota(image.begin(), image.end(), 0x81);
         std::ranges::copy(image, expected.begin());
-        EXPECT_EQ(VekWritePhyIdNvmImage(bench.Handle, image.data(), c.length, bench.Progress),
+        EXPECT_EQ(VekWritePhyIdNvmImage(bench.Handle, image.data(), c.length, RecordProgress),
                   VEK_SUCCESS);
         EXPECT_EQ(nvm, expected);
-        EXPECT_EQ(bench.Percents, c.percents);
+        EXPECT_EQ(RecordedProgress(), c.percents);
 
         BYTES read(c.length);
         EXPECT_EQ(VekReadPhyIdNvmImage(bench.Handle, read.data(), c.length, nullptr), VEK_SUCCESS);
@@ -225,10 +226,9 @@ TEST(BrenqCombinedI2C, TriesThreeTimesAndReleasesThePins) {
 
 TEST(BrenqCombinedI2C, NamesTheStepThatFailed) {
     BRENQ_PHY_BENCH bench;
-    MachineClearDebuggerText();
-    VekSetDebugPrintMask(VEK_TRACE_PHY_WRITE);
+    const TRACE_RECORDER recorder(VEK_TRACE_PHY_WRITE);
     EXPECT_EQ(VekWriteI2CCombined(bench.Handle, 1, 2, 0xB0), VEK_IO_FAILURE);
-    const std::string trace = MachineDebuggerText();
+    const std::string trace = recorder.Text();
     EXPECT_NE(trace.find("ERROR I2C write: clock out device address failed\n"), trace.npos);
     EXPECT_EQ(trace.find("offset high"), trace.npos);
 }

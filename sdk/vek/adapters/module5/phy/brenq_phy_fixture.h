@@ -21,7 +21,6 @@ struct BRENQ_PHY_BENCH : BRENQ_BENCH {
     explicit BRENQ_PHY_BENCH(const std::string& settings = "") : BRENQ_BENCH(settings) {
         Device = MachineDevice("0:3:0.1");
         EXPECT_EQ(Open(), VEK_SUCCESS);
-        Percents.clear();
     }
 
     uint16_t& Phy(uint32_t device, uint32_t reg) {
@@ -46,7 +45,4 @@ struct BRENQ_PHY_BENCH : BRENQ_BENCH {
             if (step.Disarm()) check();
         });
     }
-
-    static void Progress(uint64_t percent, uint64_t remainder) { Percents.push_back(percent); }
-    static inline std::vector<uint64_t> Percents;
 };

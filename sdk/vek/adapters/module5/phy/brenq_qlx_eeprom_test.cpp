@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -82,11 +83,11 @@ TEST(QlxEeprom, MovesAWholeImageByteByByte) {
     EXPECT_EQ(_VekBrenqQlxWritePhyEepromImage(bench.Handle, image.data(), 65537, 0, nullptr),
               VEK_INVALID_PARAMETER);
     image.pop_back();
-    ASSERT_EQ(VekWritePhyEepromImage(bench.Handle, image.data(), 65536, 0, bench.Progress),
+    ASSERT_EQ(VekWritePhyEepromImage(bench.Handle, image.data(), 65536, 0, RecordProgress),
               VEK_SUCCESS);
     EXPECT_TRUE(bench.Qlx().Eeprom == image);
-    EXPECT_EQ(bench.Percents.size(), 329u);
-    EXPECT_EQ(bench.Percents.back(), 100u);
+    EXPECT_EQ(RecordedProgress().size(), 329u);
+    EXPECT_EQ(RecordedProgress().back(), 100u);
 
     std::vector<uint8_t> read(65536);
     EXPECT_EQ(VekReadPhyEepromImage(bench.Handle, read.data(), 65536, nullptr), VEK_SUCCESS);

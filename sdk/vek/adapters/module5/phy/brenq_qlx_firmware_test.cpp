@@ -4,6 +4,7 @@
 
 #include "module5/phy/brenq_phy_fixture.h"
 #include "testing/log_fixture.h"
+#include "testing/progress_fixture.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ const std::vector<uint32_t> kInstructions = {0x00010002, 0x80000000, 0x7FFEFFFE}
 
 VEK_STATUS Upload(BRENQ_PHY_BENCH& bench, uint32_t kind, const WORDS& words) {
     return VekUploadFirmwareModule(bench.Handle, kind, words.data(), 2 * words.size(),
-                                   bench.Progress);
+                                   RecordProgress);
 }
 
 // The NVM's PHY module: kProgram for the master, three instructions of zeros for the lanes, and
@@ -153,13 +154,13 @@ TEST(QlxFirmware, FillsAndReadsTheWholeKaxoRam) {
     std::iota(image.begin(), image.end(), 0x7000);
     const auto upload = [&] {
         return _VekBrenqQlxUploadKaxoFirmware(bench.Handle, image.data(), image.size(), 1,
-                                              bench.Progress);
+                                              RecordProgress);
     };
     EXPECT_EQ(upload(), VEK_FLASH_IMAGE_BAD);
     image.pop_back();
     ASSERT_EQ(upload(), VEK_SUCCESS);
     EXPECT_TRUE(bench.Qlx().Ram == image);
-    EXPECT_EQ(bench.Percents.size(), 164u);
+    EXPECT_EQ(RecordedProgress().size(), 164u);
 
     WORDS read(32768);
     uint32_t count = 0;

@@ -125,8 +125,7 @@ TEST(BrenqMacAddresses, AWriteChangesThreeWordsAndReadsBack) {
 
 TEST(BrenqMacAddresses, AFunctionReachesItsOwn) {
     BRENQ_BENCH bench;
-    ASSERT_EQ(OpenBrenqFunction(MachineDevice("0:3:0.1"), kBrenqToolsFlags, &bench.Handle),
-              VEK_SUCCESS);
+    ASSERT_EQ(OpenFunction(MachineDevice("0:3:0.1"), kBrenqToolsFlags, &bench.Handle), VEK_SUCCESS);
     constexpr uint8_t kOwnIndex[] = {1, 1, 0, 1, 1, 0};
     BRENQ_MAC_ADDRESS read = {};
     for (uint32_t kind = 0; kind < 6; ++kind) {

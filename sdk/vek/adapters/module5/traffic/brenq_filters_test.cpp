@@ -24,17 +24,17 @@ ADDRESS AddressOf(VEK_ADAPTER_HANDLE handle) {
     return address;
 }
 
-BRENQ_FRAME FrameTo(const ADDRESS& address, uint16_t vlan = 0) {
-    BRENQ_FRAME frame = BrenqTestFrame(100);
+TEST_FRAME FrameTo(const ADDRESS& address, uint16_t vlan = 0) {
+    TEST_FRAME frame = TestFrame(100);
     std::ranges::copy(address, frame.begin());
     const uint8_t tag[] = {0x81, 0, static_cast<uint8_t>(vlan >> 8), static_cast<uint8_t>(vlan)};
     if (vlan != 0) frame.insert(frame.begin() + 12, tag, tag + 4);
     return frame;
 }
 
-BRENQ_FRAME Echo(VEK_ADAPTER_HANDLE handle, const BRENQ_FRAME& frame, uint32_t* flags = nullptr) {
-    EXPECT_EQ(SendBrenqFrame(handle, frame), VEK_SUCCESS);
-    return ReceiveBrenqFrame(handle, 0, flags);
+TEST_FRAME Echo(VEK_ADAPTER_HANDLE handle, const TEST_FRAME& frame, uint32_t* flags = nullptr) {
+    EXPECT_EQ(SendTestFrame(handle, frame), VEK_SUCCESS);
+    return ReceiveTestFrame(handle, 0, flags);
 }
 
 TEST(BrenqFilters, TheAddressComesFromTheNvmWhenTheFirmwareCannotTell) {
@@ -85,7 +85,7 @@ TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
         const bool enabled = vlan < 128;
         EXPECT_EQ(VekIsVlanEnabled(bench.Handle, vlan), enabled);
         EXPECT_EQ(Echo(bench.Handle, FrameTo(own, vlan), &flags),
-                  enabled ? FrameTo(own) : BRENQ_FRAME{});
+                  enabled ? FrameTo(own) : TEST_FRAME{});
         EXPECT_EQ(flags >> 16, enabled ? vlan : 0u);
     }
     ASSERT_EQ(VekSetVlanFilter(bench.Handle, 0), VEK_SUCCESS);
@@ -94,8 +94,8 @@ TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
 }
 
 TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
-    StartLoggedOrder(bench.Handle);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
+    StartTraffic(bench.Handle);
     const ADDRESS own = AddressOf(bench.Handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, VEK_LOOPBACK_SWITCH));
     ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 0), VEK_SUCCESS);
@@ -114,7 +114,7 @@ TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {
 
 TEST(BrenqFilters, ARefusedCommandLeavesVlanFilteringOffAndSaysSo) {
     for (const uint16_t opcode : {0x0211, 0x0250, 0x0251}) {
-        BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench("", kTrafficFlags);
         BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN);
         VEK_STATUS status = VekSetVlanFilter(bench.Handle, 1);
         if (opcode == 0x0251) status = VekSetVlanFilter(bench.Handle, 0);

@@ -13,12 +13,12 @@
 namespace {
 
 // From 66.9.149.187:2794 to 161.142.100.80:1766, the first sample of the published hash.
-BRENQ_FRAME SampleSegment(uint8_t protocol) {
+TEST_FRAME SampleSegment(uint8_t protocol) {
     const uint8_t headers[] = {
         0x08, 0x00, 0x45, 0,   0,   50,  0,   0,   0,  0,    64,   protocol, 0,
         0,    66,   9,    149, 187, 161, 142, 100, 80, 0x0A, 0xEA, 0x06,     0xE6,
     };
-    BRENQ_FRAME frame = BrenqTestFrame(64);
+    TEST_FRAME frame = TestFrame(64);
     std::ranges::copy(headers, frame.begin() + 12);
     frame[46] = 0x50;
     return frame;
@@ -45,15 +45,15 @@ TEST(BrenqRss, APacketReachesTheQueueOfItsHash) {
             ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
         }
         for (const auto& p : packets) {
-            ASSERT_EQ(SendBrenqFrame(bench.Handle, SampleSegment(p.protocol)), VEK_SUCCESS);
+            ASSERT_EQ(SendTestFrame(bench.Handle, SampleSegment(p.protocol)), VEK_SUCCESS);
             uint32_t flags = 0;
             EXPECT_EQ(VekReadRetaEntry(bench.Handle, p.hash), p.hash % 8);
-            EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, p.hash % 8, &flags).size(), 64u);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle, p.hash % 8, &flags).size(), 64u);
             EXPECT_EQ(bench.Handle->LastReceiveHash, p.hash);
         }
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, SampleSegment(253)), VEK_SUCCESS);
-        EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, 0).size(), 64u);
+        ASSERT_EQ(SendTestFrame(bench.Handle, SampleSegment(253)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle, 0).size(), 64u);
     }
 }
 
@@ -65,11 +65,11 @@ TEST(BrenqRssThreads, TwoQueuesAreReadAtOnce) {
         ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
     constexpr uint32_t kFrames = 50;
     for (uint32_t i = 0; i < 2 * kFrames; ++i)
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, SampleSegment(i % 2 == 0 ? 6 : 253)), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, SampleSegment(i % 2 == 0 ? 6 : 253)), VEK_SUCCESS);
     const auto receive = [&](uint32_t queue, uint8_t protocol) {
         uint32_t flags = 0;
         for (uint32_t i = 0; i < kFrames; ++i)
-            EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, queue, &flags), SampleSegment(protocol));
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle, queue, &flags), SampleSegment(protocol));
     };
     std::jthread other(receive, 2, 253);
     receive(0, 6);
@@ -77,7 +77,7 @@ TEST(BrenqRssThreads, TwoQueuesAreReadAtOnce) {
 
 TEST(BrenqRss, NoRefusalIsLostAmongTheOtherOffloads) {
     for (const uint16_t opcode : {0x0603, 0x0B02, 0x0B03, 0x0212, 0x0211}) {
-        BRENQ_OPEN_BENCH bench("device=0x37CC", kBrenqTrafficFlags);
+        BRENQ_OPEN_BENCH bench("device=0x37CC", kTrafficFlags);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RX_CHECKSUM), VEK_SUCCESS);
         BrenqModelAnswer(bench.Device, opcode, BRENQ_MODEL_BROKEN, 1);
         EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS),
@@ -100,7 +100,7 @@ TEST(BrenqOffloads, OnlyTheChangedBitsReachTheMac) {
         {0x04, VEK_SUCCESS, "", true},
         {0x00, VEK_FEATURE_NOT_SUPPORTED, "", true},
     };
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const auto& step : steps) {
         MachineClearLog();
         EXPECT_EQ(VekSetChecksumOffload(bench.Handle, step.mask), step.status);
@@ -114,7 +114,7 @@ TEST(BrenqOffloads, OnlyTheChangedBitsReachTheMac) {
 }
 
 TEST(BrenqOffloads, OnlyANewLayoutOfTheHeadersIsAChange) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     VEK_ADAPTER_CONFIGURATION layout{};
     layout.Packet = 0x12;
     layout.PayloadLength = 100;
@@ -135,7 +135,7 @@ TEST(BrenqOffloads, FcoeFilteringChangesItsBitsOnly) {
     };
     BRENQ_BENCH bench;
     MACHINE_DEVICE* device = MachineDevice("0:3:0.1");
-    ASSERT_EQ(OpenBrenqFunction(device, kBrenqTrafficFlags, &bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(OpenFunction(device, kTrafficFlags, &bench.Handle), VEK_SUCCESS);
     for (const auto& r : registers) ModelSetRegister(device, r.offset, r.before);
     EXPECT_EQ(VekEnableRxFcoeFiltering(bench.Handle, 1), VEK_SUCCESS);
     for (const auto& r : registers) EXPECT_EQ(ModelRegister(device, r.offset), r.after);
@@ -145,7 +145,7 @@ TEST(BrenqOffloads, FcoeFilteringChangesItsBitsOnly) {
 
 TEST(BrenqWakeUp, TheStatusTellsOfWhatTheFilterWatches) {
     BRENQ_LOOPBACK_BENCH bench;
-    BRENQ_FRAME magic = BrenqTestFrame(200);
+    TEST_FRAME magic = TestFrame(200);
     std::fill_n(&magic[20], 6, 0xFF);
     for (int i = 1; i <= 16; ++i) {
         ASSERT_EQ(VekReadAdapterMacAddress(bench.Handle, &magic[20 + 6 * i]), VEK_SUCCESS);
@@ -158,9 +158,9 @@ TEST(BrenqWakeUp, TheStatusTellsOfWhatTheFilterWatches) {
     for (const auto& [kind, seen] : {std::pair{1, 1u}, {2, 2u}, {0xF00FF, 3u}, {3, 1u}}) {
         ASSERT_EQ(VekSetWakeUpFilter(bench.Handle, kind), VEK_SUCCESS);
         ASSERT_EQ(VekClearWakeUpStatus(bench.Handle), VEK_SUCCESS);
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(200)), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(200)), VEK_SUCCESS);
         EXPECT_EQ(reasons(), 0x100u);
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, magic), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, magic), VEK_SUCCESS);
         BrenqModelPlugCable(bench.Device, true);
         EXPECT_EQ(reasons(), 0x100 | seen) << kind;
     }

@@ -12,6 +12,7 @@
 #include "module5/traffic/brenq_traffic_fixture.h"
 #include "testing/empty_adapter_fixture.h"
 #include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ TEST(BrenqQueues, RingsAreRoundedUpAndLimited) {
         {0, 64, 64},  {10, 16, 10},       {33, 40, 64},       {8184, 8184, 0},
         {8185, 0, 0}, {0x10000008, 0, 0}, {0xFFFFFFFE, 0, 0},
     };
-    BRENQ_OPEN_BENCH bench("queues=2", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("queues=2", kTrafficFlags);
     const auto status_for = [](uint32_t slots) {
         return slots != 0 ? VEK_SUCCESS : VEK_ALLOCATION_FAILED;
     };
@@ -61,7 +62,7 @@ TEST(BrenqQueues, AnAdapterWithoutQueuesRefusesThemAllAndGivesItsPoolBack) {
 }
 
 TEST(BrenqQueues, ContextsDescribeRingsAndSettings) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     _VekBrenqInterface(bench.Handle)->MainVsi.properties.first_queue_set_handle = 0x155;
     bench.Handle->EnabledOffloads = VEK_CAPABILITY_TIME_SYNC;
     EXPECT_EQ(VekGetDefaultResourceCalculationMethod(bench.Handle, BRENQ_RECEIVE), 1u);
@@ -97,7 +98,7 @@ TEST(BrenqQueues, ContextsDescribeRingsAndSettings) {
 TEST(BrenqQueues, TheSchedulerHearsOfATransmitQueueByItsNumberInTheController) {
     BRENQ_BENCH bench("queues=128");
     MACHINE_DEVICE* second = MachineDevice("0:3:0.1");
-    ASSERT_EQ(OpenBrenqFunction(second, kBrenqTrafficFlags, &bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(OpenFunction(second, kTrafficFlags, &bench.Handle), VEK_SUCCESS);
     const auto switching = [&](auto operation, uint32_t transmit) {
         MachineClearLog();
         EXPECT_EQ(operation(bench.Handle, 2, transmit), VEK_SUCCESS);
@@ -151,13 +152,13 @@ TEST(BrenqQueues, ReceiveResourcesMoveToAQueueThatHasNone) {
     }
     ASSERT_EQ(VekAllocateReceiveResourcesPerQueue(bench.Handle, 2, 0), VEK_SUCCESS);
     EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 2u);
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    const TEST_FRAME frame = TestFrame(64);
     BrenqModelInjectFrame(bench.Device, frame);
-    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle, 2).empty());  // queue 0 no longer writes there
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle, 2).empty());  // queue 0 no longer writes there
 
     ASSERT_EQ(VekAllocateReceiveResourcesPerQueue(bench.Handle, 0, 2), VEK_SUCCESS);
     BrenqModelInjectFrame(bench.Device, frame);
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
     EXPECT_EQ(MachineAllocations(), blocks);
 }
 
@@ -167,7 +168,7 @@ TEST(BrenqQueues, QueuesChosenBeforeAStartWorkAfterIt) {
     ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 7), VEK_SUCCESS);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    const TEST_FRAME frame = TestFrame(64);
     EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 64, 0, nullptr), VEK_SUCCESS);
     for (const uint32_t queue : {0, 7}) {
         brenq_queue_ring ring;
@@ -182,7 +183,7 @@ TEST(BrenqQueues, QueuesChosenBeforeAStartWorkAfterIt) {
     EXPECT_EQ(context.queue_length, 64);
     // Choosing a queue that works does not empty it.
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 0), VEK_SUCCESS);
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
 }
 
 }  // namespace

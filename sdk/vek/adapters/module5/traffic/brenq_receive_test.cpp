@@ -12,8 +12,8 @@
 
 namespace {
 
-BRENQ_FRAME LldpFrame() {
-    BRENQ_FRAME frame = BrenqTestFrame(60);
+TEST_FRAME LldpFrame() {
+    TEST_FRAME frame = TestFrame(60);
     frame[13] = 0xCC;
     return frame;
 }
@@ -26,20 +26,20 @@ uint32_t Waiting(VEK_ADAPTER_HANDLE handle) {
 
 TEST(BrenqReceive, ADamagedFrameIsDroppedUnlessBadPacketsAreStored) {
     BRENQ_PAIR_BENCH bench;
-    BRENQ_FRAME frame = BrenqTestFrame(200);
+    TEST_FRAME frame = TestFrame(200);
     MachineCorruptFrame(bench.Device, 1, 100);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
     EXPECT_EQ(Waiting(bench.Peer), 0u);
 
     ASSERT_EQ(VekSetStoreBadPacket(bench.Peer, 1), VEK_SUCCESS);
     MachineCorruptFrame(bench.Device, 2, 100);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
     uint32_t flags = 0;
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Peer, 0, &flags), frame);
+    EXPECT_EQ(ReceiveTestFrame(bench.Peer, 0, &flags), frame);
     EXPECT_EQ(flags, 1u);
     frame[100] ^= 0xFF;
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Peer, 0, &flags), frame);
+    EXPECT_EQ(ReceiveTestFrame(bench.Peer, 0, &flags), frame);
     EXPECT_EQ(flags, 0x100001u);
 }
 
@@ -47,25 +47,24 @@ TEST(BrenqReceive, AFullRingDropsTheNewestFrames) {
     for (const uint32_t type : {0, 1}) {
         BRENQ_LOOPBACK_BENCH bench;
         ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, type), VEK_SUCCESS);
-        for (uint32_t i = 0; i < 70; ++i)
-            BrenqModelInjectFrame(bench.Device, BrenqTestFrame(64, i));
+        for (uint32_t i = 0; i < 70; ++i) BrenqModelInjectFrame(bench.Device, TestFrame(64, i));
         const uint32_t room = type == 0 ? 63 : 31;
         ASSERT_EQ(Waiting(bench.Handle), room);
         for (uint32_t i = 0; i < room; ++i)
-            ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), BrenqTestFrame(64, i));
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, i));
         EXPECT_EQ(Waiting(bench.Handle), 0u);
     }
 }
 
 TEST(BrenqReceive, SkipsUpToFiveLldpFramesAndKeepsTheCallersRoom) {
     BRENQ_LOOPBACK_BENCH bench;
-    const BRENQ_FRAME frame = BrenqTestFrame(300);
+    const TEST_FRAME frame = TestFrame(300);
     for (const uint32_t lldp_frames : {4, 5}) {
         for (uint32_t i = 0; i < lldp_frames; ++i) BrenqModelInjectFrame(bench.Device, LldpFrame());
         BrenqModelInjectFrame(bench.Device, frame);
     }
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
-    BRENQ_FRAME buffer(200);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+    TEST_FRAME buffer(200);
     uint32_t length = 200;
     EXPECT_EQ(VekReceiveData(bench.Handle, buffer.data(), &length, nullptr),
               VEK_RESOURCE_UNAVAILABLE);
@@ -107,7 +106,7 @@ TEST(BrenqReceive, TranslatesEveryFieldOfADescriptor) {
     BRENQ_LOOPBACK_BENCH bench;
     ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, 1), VEK_SUCCESS);
     const brenq_queue_ring& ring = *_VekBrenqRxQueue(bench.Handle, 0);
-    BRENQ_FRAME buffer(0x4000);
+    TEST_FRAME buffer(0x4000);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         const uint32_t index = ring.receive.next_to_clean;

@@ -22,13 +22,13 @@ RECORD StatisticsOf(VEK_ADAPTER_HANDLE handle) {
 
 TEST(BrenqStatistics, BothEndsCountTheFramesSinceTheClearing) {
     BRENQ_PAIR_BENCH bench;
-    BRENQ_FRAME frame = BrenqTestFrame(96);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+    TEST_FRAME frame = TestFrame(96);
+    ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
     ASSERT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
     ASSERT_EQ(VekClearAdapterStatistics(bench.Peer), VEK_SUCCESS);
     for (const uint8_t first : {0xFF, 1, 1, 2, 2, 2}) {
         frame[0] = first;
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
     }
     const auto traffic_at = [](uint32_t port, uint32_t vsi) {
         RECORD record{};
@@ -45,7 +45,7 @@ TEST(BrenqStatistics, BothEndsCountTheFramesSinceTheClearing) {
     EXPECT_EQ(kept[0], 600u);
     EXPECT_EQ(StatisticsOf(bench.Peer), traffic_at(0, 90));
 
-    const BRENQ_FRAME without_check_sequence = BrenqTestFrame(100);
+    const TEST_FRAME without_check_sequence = TestFrame(100);
     MachineInjectFrame(bench.PeerDevice, without_check_sequence);
     EXPECT_EQ(VekGetHwStatFailures(bench.Peer), 1u);
     EXPECT_EQ(VekGetAdapterStatistics(bench.Peer, frame.data(), 815), VEK_NOT_ENOUGH_SPACE);
@@ -62,7 +62,7 @@ TEST(BrenqStatistics, CountersAreThoseOfTheOwnPortAndVsiAndSurviveAWrap) {
     };
     BRENQ_BENCH bench;
     MACHINE_DEVICE* device = MachineDevice("0:3:0.1");  // port 1, VSI 64
-    ASSERT_EQ(OpenBrenqFunction(device, kBrenqTrafficFlags, &bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(OpenFunction(device, kTrafficFlags, &bench.Handle), VEK_SUCCESS);
     for (const auto& c : cases) ModelSetRegister(device, c.offset, 0xFFFF'FFFE);
     ASSERT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
     RECORD expected{};

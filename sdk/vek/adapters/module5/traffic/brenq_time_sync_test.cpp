@@ -26,14 +26,14 @@ int64_t LengthOfASecond(VEK_ADAPTER_HANDLE handle) {
 }
 
 TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     VEK_ADAPTER_HANDLE handle = bench.Handle;
     ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
-    StartLoggedOrder(handle);
+    StartTraffic(handle);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_MAC));
-    BRENQ_FRAME sync = BrenqTestFrame(64);
+    TEST_FRAME sync = TestFrame(64);
     uint64_t stamp = 1;
-    ASSERT_EQ(SendBrenqFrame(handle, sync), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
     EXPECT_EQ(VekGetTxTimestamp(handle, &stamp), VEK_NO_TIMESTAMP);
     EXPECT_EQ(stamp, 0u);
 
@@ -41,7 +41,7 @@ TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     int64_t sent[2];
     for (int64_t& time : sent) {
         VekDelayMilliseconds(5000);
-        ASSERT_EQ(SendBrenqFrame(handle, sync), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
         time = Now(handle);
     }
     ASSERT_EQ(VekGetTxTimestamp(handle, &stamp), VEK_SUCCESS);
@@ -51,15 +51,15 @@ TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     EXPECT_EQ(VekClearTxTimestamp(handle), VEK_NO_TIMESTAMP);
     EXPECT_EQ(VekClearRxTimestamp(handle), VEK_NO_TIMESTAMP);
 
-    ASSERT_EQ(SendBrenqFrame(handle, sync), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
     ASSERT_EQ(VekSetChecksumOffload(handle, 0), VEK_SUCCESS);
-    ASSERT_EQ(SendBrenqFrame(handle, sync), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
     EXPECT_EQ(VekGetTxTimestamp(handle, &stamp), VEK_NO_TIMESTAMP);
     EXPECT_EQ(VekGetRxTimestamp(handle, &stamp), VEK_NO_TIMESTAMP);
 }
 
 TEST(BrenqTimeSync, TheClockJumpsByOffsetsOfEverySize) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const int64_t offset : {INT64_C(1) << 40, INT64_C(0x7FFF'FFFF), INT64_C(0x8000'0000),
                                  INT64_C(-500'000), -INT64_C(0x8000'0000), INT64_C(0)}) {
         const int64_t before = Now(bench.Handle);
@@ -69,7 +69,7 @@ TEST(BrenqTimeSync, TheClockJumpsByOffsetsOfEverySize) {
 }
 
 TEST(BrenqTimeSync, ThePeriodAndItsCorrectionsSetTheRate) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     const struct {
         VEK_SCALED_TIME period;
         VEK_STATUS status;

@@ -35,21 +35,10 @@ uint32_t FreeBuffers(VEK_ADAPTER_HANDLE handle) {
     return _VekCountFreeTransmitBuffers(handle);
 }
 
-// Every size up to 1,600 bytes and the largest ones, in bursts that meet the ends of the rings at
-// every place.
+// And the sender gets all its buffers back.
 void ExpectFramesArrive(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver, uint32_t frames) {
-    constexpr uint32_t kBurst = 25;
-    std::vector<BRENQ_FRAME> burst(kBurst);
-    for (uint32_t number = 0; number < frames;) {
-        for (BRENQ_FRAME& frame : burst) {
-            frame = BrenqTestFrame(number % 53 == 0 ? 12288 - number : 14 + number % 1587, number);
-            ASSERT_EQ(SendBrenqFrame(sender, frame), VEK_SUCCESS) << number;
-            ++number;
-        }
-        for (const BRENQ_FRAME& frame : burst)
-            ASSERT_TRUE(ReceiveBrenqFrame(receiver) == frame) << number;
-        ASSERT_TRUE(ReceiveBrenqFrame(receiver).empty());
-    }
+    ASSERT_NO_FATAL_FAILURE(
+        ExpectFramesTravel(sender, receiver, {.Frames = frames, .Smallest = 14, .Largest = 12288}));
     EXPECT_EQ(FreeBuffers(sender), std::max(kPoolSize, VekGetTxQueueCount(sender)));
 }
 
@@ -86,18 +75,18 @@ TEST(BrenqTransmit, AFullRingRefusesAndLosesNothing) {
         Restart(bench.Handle, method);
         BrenqModelHoldTransmit(bench.Device, true);
         for (uint32_t i = 0; i < 59; ++i)
-            ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64, i)), VEK_SUCCESS);
-        const BRENQ_FRAME last = BrenqTestFrame(64, 59);
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64, i)), VEK_SUCCESS);
+        const TEST_FRAME last = TestFrame(64, 59);
         uint32_t more_follows = 0;
         EXPECT_EQ(VekTransmitData(bench.Handle, last.data(), 64, &more_follows),
                   VEK_RESOURCE_UNAVAILABLE);
         EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, last.data(), 64, 10, nullptr),
                   VEK_TRANSMIT_TIMEOUT);
-        EXPECT_EQ(SendBrenqFrame(bench.Handle, last), VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(SendTestFrame(bench.Handle, last), VEK_RESOURCE_UNAVAILABLE);
 
         BrenqModelHoldTransmit(bench.Device, false);
         for (uint32_t i = 0; i < 60; ++i)
-            ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), BrenqTestFrame(64, i));
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, i));
         EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, last.data(), 64, 1, nullptr),
                   VEK_SUCCESS);
         EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), kPoolSize);
@@ -106,12 +95,12 @@ TEST(BrenqTransmit, AFullRingRefusesAndLosesNothing) {
 
 TEST(BrenqTransmit, JoinsPiecesAndInsertsATag) {
     BRENQ_LOOPBACK_BENCH bench;
-    BRENQ_FRAME frame = BrenqTestFrame(100);
+    TEST_FRAME frame = TestFrame(100);
     uint32_t flags = 0xA1230004;
     ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 30, &flags), VEK_SUCCESS);
     flags |= 1;
     ASSERT_EQ(VekTransmitData(bench.Handle, &frame[30], 70, &flags), VEK_SUCCESS);
-    BRENQ_FRAME received = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+    TEST_FRAME received = ReceiveTestFrame(bench.Handle, 0, &flags);
     frame.insert(frame.begin() + 12, {0x81, 0x00, 0xA1, 0x23});
     EXPECT_EQ(received, frame);
 }
@@ -120,11 +109,11 @@ TEST(BrenqTransmit, SendsTheCallersDescriptorMoreThanOnce) {
     BRENQ_LOOPBACK_BENCH bench;
     BRENQ_SLOT descriptor = {0, 0x70};
     for (const uint32_t size : {64, 128}) {
-        const BRENQ_FRAME frame = BrenqTestFrame(size);
+        const TEST_FRAME frame = TestFrame(size);
         ASSERT_EQ(VekTransmitDataAndDescriptorOnQueueAndConfirm(bench.Handle, 0, frame.data(), size,
                                                                 0, nullptr, &descriptor),
                   VEK_SUCCESS);
-        EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
     }
     EXPECT_EQ(VekTransmitDescriptor(bench.Handle, nullptr), VEK_INVALID_PARAMETER);
 }
@@ -132,15 +121,15 @@ TEST(BrenqTransmit, SendsTheCallersDescriptorMoreThanOnce) {
 TEST(BrenqTransmit, ARefusedPacketLeavesNoContextDescriptorBehind) {
     BRENQ_LOOPBACK_BENCH bench;
     SwitchToOwnVsi(bench.Handle);
-    EXPECT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(12289)), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(12289)), VEK_INVALID_PARAMETER);
     _VekBrenqInterface(bench.Handle)->VsiLoopback = false;
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64)), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
     EXPECT_EQ(ModelRegister(bench.Device, kTail), 1u);
 }
 
 TEST(BrenqTransmit, DoesNotFollowAHeadOrTailBeyondTheRing) {
     BRENQ_LOOPBACK_BENCH bench;
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    const TEST_FRAME frame = TestFrame(64);
     ModelForceBits(bench.Device, kTail, 64, 64);
     uint32_t count = 1;
     EXPECT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_HARDWARE_FAILURE);
@@ -171,24 +160,24 @@ TEST(BrenqTransmit, BatchesGoRoundTheirPacketsAndReturnTheirBuffers) {
         {"pairs, round robin", 2, 10, true, 10, 5},
     };
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
-        BRENQ_LOOPBACK_BENCH bench("", "", kBrenqTrafficFlags | VEK_INIT_VSI_LOOPBACK);
+        BRENQ_LOOPBACK_BENCH bench("", "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK);
         Restart(bench.Handle, method);
         SwitchToOwnVsi(bench.Handle);
         for (const auto& c : cases) {
             SCOPED_TRACE(c.what);
             _VekBrenqInterface(bench.Handle)->VsiLoopback = c.vsi_loopback;
-            BRENQ_FRAME data;
+            TEST_FRAME data;
             for (uint32_t i = 0; i < c.packets; ++i) {
-                std::ranges::copy(BrenqTestFrame(80, i), std::back_inserter(data));
+                std::ranges::copy(TestFrame(80, i), std::back_inserter(data));
             }
             uint32_t count = c.wanted;
             ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 80, &count),
                       VEK_SUCCESS);
             EXPECT_EQ(count, c.sent);
             for (uint32_t i = 0; i < c.frames; ++i) {
-                ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), BrenqTestFrame(80, i % c.packets));
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, i % c.packets));
             }
-            EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle).empty());
+            EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
             EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
         }
     }
@@ -196,7 +185,7 @@ TEST(BrenqTransmit, BatchesGoRoundTheirPacketsAndReturnTheirBuffers) {
 
 TEST(BrenqTransmit, AWholeRingIsLoadedOnceAndFiredAgainAndAgain) {
     BRENQ_LOOPBACK_BENCH bench;
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    const TEST_FRAME frame = TestFrame(64);
     uint32_t count = UINT32_MAX;
     for (int load = 0; load < 3; ++load) {
         count = UINT32_MAX;
@@ -204,19 +193,19 @@ TEST(BrenqTransmit, AWholeRingIsLoadedOnceAndFiredAgainAndAgain) {
     }
     EXPECT_EQ(count, 64u);
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);
-    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle).empty());
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
     for (const uint8_t* data : {frame.data(), {}, {}}) {
         count = UINT32_MAX;
         ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data, 64, 64, &count), VEK_SUCCESS);
         ASSERT_EQ(count, 62u);
-        while (count-- != 0) ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), frame);
+        while (count-- != 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
     }
 }
 
 TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
     BRENQ_LOOPBACK_BENCH bench;
     ExpectFramesArrive(bench.Handle, bench.Handle, 75);  // every slot says "done" now
-    const BRENQ_FRAME frame = BrenqTestFrame(64);
+    const TEST_FRAME frame = TestFrame(64);
     uint32_t count = 4;
     ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_SUCCESS);
     BrenqModelHoldTransmit(bench.Device, true);
@@ -233,8 +222,8 @@ TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
         Restart(bench.Handle, method);
         BrenqModelHoldTransmit(bench.Device, true);
         for (uint32_t i = 0; i < 10; ++i)
-            ASSERT_EQ(SendBrenqFrame(bench.Handle, BrenqTestFrame(64, i)), VEK_SUCCESS);
-        const BRENQ_FRAME loaded = BrenqTestFrame(64, 99);
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64, i)), VEK_SUCCESS);
+        const TEST_FRAME loaded = TestFrame(64, 99);
         uint32_t count = 0;
         for (uint32_t load = 0; load < kPoolSize; ++load) {  // once round the pool
             count = UINT32_MAX;
@@ -248,7 +237,7 @@ TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
 
         BrenqModelHoldTransmit(bench.Device, false);
         for (uint32_t i = 0; i < 62; ++i)
-            ASSERT_EQ(ReceiveBrenqFrame(bench.Handle), i < 10 ? BrenqTestFrame(64, i) : loaded);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), i < 10 ? TestFrame(64, i) : loaded);
         EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);  // twelve slots are still loaded
         Restart(bench.Handle, method);
         EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
@@ -258,8 +247,8 @@ TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
 // ---- Offloads
 
 // Ethernet, IPv4 from 10.0.0.1 to 10.0.0.2, TCP with sequence number 0x1000; no checksums.
-BRENQ_FRAME TcpFrame(uint8_t payload) {
-    BRENQ_FRAME frame = BrenqTestFrame(12 + 2);
+TEST_FRAME TcpFrame(uint8_t payload) {
+    TEST_FRAME frame = TestFrame(12 + 2);
     frame.resize(12);
     frame.insert(frame.end(), {0x08, 0x00, 0x45, 0, 0,  static_cast<uint8_t>(40 + payload),
                                0,    7,    0,    0, 64, 6,
@@ -284,9 +273,7 @@ VEK_ADAPTER_CONFIGURATION Layout(uint16_t packet, uint16_t ipv4, uint16_t protoc
     return layout;
 }
 
-uint32_t Word(const BRENQ_FRAME& frame, uint32_t at) {
-    return frame.at(at) << 8 | frame.at(at + 1);
-}
+uint32_t Word(const TEST_FRAME& frame, uint32_t at) { return frame.at(at) << 8 | frame.at(at + 1); }
 
 TEST(BrenqOffloads, ShowInTheDescriptors) {
     constexpr uint64_t kLengths = 7 << 16 | 5 << 23 | 5ull << 30;
@@ -323,7 +310,7 @@ TEST(BrenqOffloads, ShowInTheDescriptors) {
         SCOPED_TRACE(c.what);
         bench.Handle->EnabledOffloads = c.offloads;
         bench.Handle->Configuration = c.layout;
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
         if (c.context.Second != 0) {
             EXPECT_EQ(slot->First, c.context.First);
             EXPECT_EQ(slot++->Second, c.context.Second);
@@ -331,7 +318,7 @@ TEST(BrenqOffloads, ShowInTheDescriptors) {
         EXPECT_EQ(slot++->Second, 154ull << 34 | c.data | 0x70);
     }
     SwitchToOwnVsi(bench.Handle);
-    EXPECT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TcpFrame(100)), VEK_INVALID_PARAMETER);
 }
 
 TEST(BrenqOffloads, ChecksumsAreInsertedAndChecked) {
@@ -343,46 +330,46 @@ TEST(BrenqOffloads, ChecksumsAreInsertedAndChecked) {
     bench.Handle->Configuration = Layout(0x12, 1, 1);
     for (const auto& c : cases) {
         bench.Handle->EnabledOffloads = c.offloads;
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(3)), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TcpFrame(3)), VEK_SUCCESS);
         uint32_t flags = 0;
-        const BRENQ_FRAME frame = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+        const TEST_FRAME frame = ReceiveTestFrame(bench.Handle, 0, &flags);
         EXPECT_EQ(Word(frame, 24), c.ip);
         EXPECT_EQ(Word(frame, 50), c.tcp);
         EXPECT_EQ(flags, c.flags);
     }
 }
 
-BRENQ_FRAME Joined(std::initializer_list<BRENQ_FRAME> pieces) {
-    BRENQ_FRAME frame;
-    for (const BRENQ_FRAME& piece : pieces) std::ranges::copy(piece, std::back_inserter(frame));
+TEST_FRAME Joined(std::initializer_list<TEST_FRAME> pieces) {
+    TEST_FRAME frame;
+    for (const TEST_FRAME& piece : pieces) std::ranges::copy(piece, std::back_inserter(frame));
     return frame;
 }
 
 // From the Ethernet header to the end of the IP header, from host 1 to host 2.
-BRENQ_FRAME IpHeaders(uint8_t version, uint8_t protocol, uint8_t payload) {
-    BRENQ_FRAME frame = TcpFrame(0);
+TEST_FRAME IpHeaders(uint8_t version, uint8_t protocol, uint8_t payload) {
+    TEST_FRAME frame = TcpFrame(0);
     frame.resize(14 + 20);
     frame[17] = 20 + payload;
     frame[23] = protocol;
     if (version == 4) return frame;
     frame.resize(12);
-    frame = Joined({frame, {0x86, 0xDD, 0x60, 0, 0, 0, 0, payload, protocol, 64}, BRENQ_FRAME(32)});
+    frame = Joined({frame, {0x86, 0xDD, 0x60, 0, 0, 0, 0, payload, protocol, 64}, TEST_FRAME(32)});
     frame[37] = 1;
     frame[53] = 2;
     return frame;
 }
 
 TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
-    const BRENQ_FRAME udp = {0, 1, 0, 2, 0, 11, 0, 0, 1, 2, 3};
-    const BRENQ_FRAME sctp = {0, 1, 0, 2, 0, 0, 0, 9, 0, 0, 0, 0, 1, 2, 3, 4};
-    const BRENQ_FRAME udp4 = Joined({IpHeaders(4, 17, 11), udp});
+    const TEST_FRAME udp = {0, 1, 0, 2, 0, 11, 0, 0, 1, 2, 3};
+    const TEST_FRAME sctp = {0, 1, 0, 2, 0, 0, 0, 9, 0, 0, 0, 0, 1, 2, 3, 4};
+    const TEST_FRAME udp4 = Joined({IpHeaders(4, 17, 11), udp});
     VEK_ADAPTER_CONFIGURATION ipv6 = Layout(0x24, 0, 0);
     ipv6.IpHeaderLength = 40;
     const struct {
         const char* what;
         uint32_t offloads;
         VEK_ADAPTER_CONFIGURATION layout;
-        BRENQ_FRAME frame;
+        TEST_FRAME frame;
         std::vector<std::pair<uint32_t, uint16_t>> inserted;
     } cases[] = {
         {"UDP", 0x8, Layout(0x22, 1, 0), udp4, {{40, 0xE7D0}}},
@@ -395,7 +382,7 @@ TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
         {"GRE",
          0x9,
          Layout(0x822, 1, 0),
-         Joined({IpHeaders(4, 47, 61), BRENQ_FRAME(16), udp4}),
+         Joined({IpHeaders(4, 47, 61), TEST_FRAME(16), udp4}),
          {{24, 0x6675}, {74, 0x66C5}, {90, 0xE7D0}}},
     };
     BRENQ_LOOPBACK_BENCH bench;
@@ -403,13 +390,13 @@ TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
         SCOPED_TRACE(c.what);
         bench.Handle->EnabledOffloads = c.offloads;
         bench.Handle->Configuration = c.layout;
-        ASSERT_EQ(SendBrenqFrame(bench.Handle, c.frame), VEK_SUCCESS);
-        BRENQ_FRAME expected = c.frame;
+        ASSERT_EQ(SendTestFrame(bench.Handle, c.frame), VEK_SUCCESS);
+        TEST_FRAME expected = c.frame;
         for (const auto& [at, word] : c.inserted) {
             expected[at] = word >> 8;
             expected[at + 1] = word & 0xFF;
         }
-        EXPECT_EQ(ReceiveBrenqFrame(bench.Handle), expected);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), expected);
     }
 }
 
@@ -417,11 +404,11 @@ TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
     BRENQ_LOOPBACK_BENCH bench;
     bench.Handle->Configuration = Layout(0x12, 1, 1);
     bench.Handle->EnabledOffloads = VEK_CAPABILITY_TSO;
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
     uint32_t done = 0;
     for (const uint32_t payload : {40, 40, 20}) {
         uint32_t flags = 0;
-        const BRENQ_FRAME segment = ReceiveBrenqFrame(bench.Handle, 0, &flags);
+        const TEST_FRAME segment = ReceiveTestFrame(bench.Handle, 0, &flags);
         ASSERT_EQ(segment.size(), 54 + payload);
         EXPECT_EQ(flags, 1u);
         EXPECT_EQ(Word(segment, 16), 40 + payload);
@@ -448,9 +435,8 @@ void SendNumberedFrames(void* parameter) {
     auto* sender = static_cast<SENDER*>(parameter);
     for (uint32_t i = 0; i < kFramesPerThread; ++i) {
         while (i >= sender->Arrived + 16) VekDelayMicroseconds(1);
-        EXPECT_EQ(
-            SendBrenqFrame(sender->Handle, BrenqTestFrame(64 + sender->Queue, i), sender->Queue),
-            VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(sender->Handle, TestFrame(64 + sender->Queue, i), sender->Queue),
+                  VEK_SUCCESS);
     }
 }
 
@@ -463,12 +449,12 @@ TEST(BrenqTrafficThreads, TwoQueuesSendWhileAThirdThreadReceives) {
     }
     const uint64_t deadline = MachineTime() + 60'000'000;
     for (uint32_t received = 0; received < 2 * kFramesPerThread && MachineTime() < deadline;) {
-        const BRENQ_FRAME frame = ReceiveBrenqFrame(bench.Handle);
+        const TEST_FRAME frame = ReceiveTestFrame(bench.Handle);
         if (frame.empty()) {
             VekDelayMicroseconds(100);
             continue;
         }
-        EXPECT_EQ(frame, BrenqTestFrame(frame.size(), senders[frame.size() % 2].Arrived++));
+        EXPECT_EQ(frame, TestFrame(frame.size(), senders[frame.size() % 2].Arrived++));
         ++received;
     }
     for (SENDER& sender : senders) {

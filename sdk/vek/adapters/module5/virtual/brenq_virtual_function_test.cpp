@@ -123,7 +123,7 @@ TEST(BrenqVf, EachDirectionGivesBackTheQueuesThatItEnabled) {
 }
 
 TEST(BrenqVf, ThePortsReleaseTakesItsVfsDown) {
-    BRENQ_OPEN_BENCH bench("", kBrenqTrafficFlags);
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     VEK_VF_RECORD* vfs[3] = {};
     for (uint32_t i = 0; i < 3; ++i) {
         ASSERT_EQ(VekVfInitializeAdapter(bench.Handle, i, &vfs[i], 1), VEK_SUCCESS);
@@ -152,7 +152,7 @@ TEST(BrenqVf, AVsiThatTheFirmwareKeptIsNotForgotten) {
 
 TEST(BrenqVf, FramesForItsAddressReachItsQueue) {
     VF_BENCH bench(2);
-    BRENQ_FRAME frame = BrenqTestFrame(80);
+    TEST_FRAME frame = TestFrame(80);
     frame[0] = 2;
     std::copy_n(frame.begin(), 6, bench.Vf->MacAddress);
     ASSERT_EQ(VekVfAllocateTransmitResources(bench.Vf, 1, 0), VEK_SUCCESS);
@@ -161,9 +161,9 @@ TEST(BrenqVf, FramesForItsAddressReachItsQueue) {
     ASSERT_EQ(VekVfFreeReceiveResources(bench.Vf), VEK_SUCCESS);
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
     ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 0), VEK_SUCCESS);
-    ASSERT_EQ(SendBrenqFrame(bench.Handle, frame), VEK_SUCCESS);
-    EXPECT_EQ(ReceiveBrenqFrame(bench.Handle, queue), frame);
-    EXPECT_TRUE(ReceiveBrenqFrame(bench.Handle, 0).empty());
+    ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle, queue), frame);
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle, 0).empty());
 }
 
 TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {

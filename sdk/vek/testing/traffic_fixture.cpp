@@ -1,0 +1,116 @@
+#include "testing/traffic_fixture.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "adapter.h"
+#include "machine/parts/wire.h"
+#include "vek/device.h"
+#include "vek/operations.h"
+
+namespace {
+
+constexpr uint32_t kAllAddresses = 7;
+constexpr uint32_t kRoom = 0x4000;
+constexpr uint32_t kEverySizeUpTo = 1600;
+
+uint32_t SizeOfFrame(const FRAME_RUN& run, uint32_t number) {
+    const uint32_t top = std::clamp(kEverySizeUpTo, run.Smallest, run.Largest);
+    const uint32_t sizes = top - run.Smallest + 1;
+    // A period that divides `sizes` would take the place of the same small sizes in every round.
+    const uint32_t period = sizes % 53 != 0 ? 53 : 59;
+    if (run.Largest > top && number % period == 0) {
+        return run.Largest - number % (run.Largest - top);
+    }
+    return run.Smallest + number % sizes;
+}
+
+TEST_FRAME AwaitFrame(VEK_ADAPTER_HANDLE receiver, const FRAME_RUN& run) {
+    const uint64_t end = MachineTime() + run.LatencyUs;
+    for (;; MachineDelay(run.LatencyUs / 16 + 1)) {
+        const bool last_look = MachineTime() >= end;
+        TEST_FRAME frame = ReceiveTestFrame(receiver, run.Queue);
+        if (!frame.empty() || last_look) return frame;
+    }
+}
+
+VEK_STATUS SendBurst(VEK_ADAPTER_HANDLE sender, std::span<const TEST_FRAME> burst,
+                     const FRAME_RUN& run) {
+    if (run.Send) return run.Send(burst);
+    for (const TEST_FRAME& frame : burst) {
+        const VEK_STATUS status = SendTestFrame(sender, frame, run.Queue);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+void StartTraffic(VEK_ADAPTER_HANDLE handle) {
+    RequireSuccess(VekStartAdapter(handle), "The start");
+    if (handle->Table.SetPromiscuousMode == nullptr) return;
+    RequireSuccess(VekSetPromiscuousMode(handle, kAllAddresses), "Promiscuous mode");
+}
+
+void StartTrafficInLoopback(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    StartTraffic(handle);
+    VEK_LINK_SETTINGS settings = handle->LinkSettings;
+    settings.LoopbackMode = mode;
+    RequireSuccess(VekResetLink(handle, &settings, nullptr), "The link reset");
+}
+
+VEK_ADAPTER_HANDLE StartTrafficWithPeer(ADAPTER_BENCH& bench, const char* place,
+                                        VEK_INIT_FLAGS flags) {
+    VEK_ADAPTER_HANDLE peer = bench.OpenAnother(place, flags);
+    MachineConnect(bench.Device, MachineDevice(place));
+    StartTraffic(bench.Handle);
+    StartTraffic(peer);
+    return peer;
+}
+
+TEST_FRAME TestFrame(uint32_t size, uint32_t number) {
+    constexpr uint8_t kHeader[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 2,
+                                   0,    0,    0,    0,    1,    0x88, 0xB5};
+    TEST_FRAME frame(size);
+    uint32_t state = number;
+    for (uint8_t* byte = frame.data(); byte != frame.data() + size; ++byte) {
+        state = state * 1'664'525 + 1'013'904'223;
+        *byte = static_cast<uint8_t>(state >> 20);
+    }
+    std::ranges::copy(kHeader, frame.begin());
+    return frame;
+}
+
+VEK_STATUS SendTestFrame(VEK_ADAPTER_HANDLE handle, const TEST_FRAME& frame, uint32_t queue) {
+    return VekTransmitDataOnQueue(handle, queue, frame.data(), frame.size(), nullptr);
+}
+
+TEST_FRAME ReceiveTestFrame(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* flags) {
+    uint8_t bytes[kRoom];
+    uint32_t length = kRoom;
+    if (VekReceiveDataOnQueue(handle, queue, bytes, &length, flags) != VEK_SUCCESS) return {};
+    return {bytes, bytes + length};
+}
+
+void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
+                        const FRAME_RUN& run) {
+    ASSERT_TRUE(run.Frames != 0 && run.Burst != 0 && run.Smallest <= run.Largest);
+    std::vector<TEST_FRAME> burst;
+    for (uint32_t number = 0; number < run.Frames;) {
+        burst.clear();
+        for (uint32_t n = number; n < std::min(number + run.Burst, run.Frames); ++n) {
+            burst.push_back(TestFrame(SizeOfFrame(run, n), n));
+        }
+        ASSERT_EQ(SendBurst(sender, burst, run), VEK_SUCCESS) << "the burst from frame " << number;
+        for (const TEST_FRAME& sent : burst) {
+            const TEST_FRAME got = AwaitFrame(receiver, run);
+            ASSERT_EQ(got.size(), std::max<size_t>(sent.size(), run.PaddedTo) + run.Appended)
+                << "frame " << number;
+            ASSERT_EQ(std::memcmp(got.data(), sent.data(), sent.size()), 0) << "frame " << number;
+            ++number;
+        }
+        ASSERT_TRUE(AwaitFrame(receiver, run).empty()) << "one too many before frame " << number;
+    }
+}

@@ -30,7 +30,10 @@ struct DRIVER_USE {
 };
 
 std::string DriverPath(const char* file) {
-    return std::string(MACHINE_SYSTEM_DIRECTORY) + "\\Drivers\\" + file;
+    // Appended in place: optimising g++ 12 sees an overflow in the sum of temporaries.
+    std::string path = MACHINE_SYSTEM_DIRECTORY;
+    path.append("\\Drivers\\").append(file);
+    return path;
 }
 
 std::string_view TakeLine(std::string_view& text) {
@@ -127,7 +130,7 @@ bool MachineIsMarkedInUse(MACHINE_PLACE place) {
 bool MachineIsInUse(const MACHINE_DEVICE* device) { return MachineIsMarkedInUse(device->Place); }
 
 void MachineOtherProcessUsesDriver(bool uses) {
-    MachineOtherProcessHoldsMark((std::string(kUserMark) + "other").c_str(), uses);
+    MachineOtherProcessHoldsMark(std::string(kUserMark).append("other").c_str(), uses);
     if (!uses) return;
     MachineChangeService([](MACHINE_SERVICE& service) {
         if (!service.Exists)

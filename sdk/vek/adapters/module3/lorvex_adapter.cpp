@@ -40,7 +40,7 @@ VEK_MAC_TYPE _VekLorvexGetMacTypeFromSharedCode(lorvex_hw* hw) {
     VekTraceEntry();
     hw->mac.type = lorvex_mac_none;
     if (hw->vendor_id != VEK_VENDOR_ID) return 0;
-    lorvex_set_mac_type(hw);
+    (void)lorvex_set_mac_type(hw);
     switch (hw->mac.type) {
         case lorvex_mac_V128:
             return VEK_MAC_V128;
@@ -89,8 +89,8 @@ void _VekLorvexSetMemorySizes(VEK_LORVEX_ADAPTER_INTERFACE* area, VEK_MAC_TYPE t
 void _VekLorvexInitializeLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
     uint32_t speeds = 0;
     bool autoneg = false;
-    lorvex_get_link_capabilities(static_cast<lorvex_hw*>(VekGetModulePrivateData(handle)), &speeds,
-                                 &autoneg);
+    (void)lorvex_get_link_capabilities(static_cast<lorvex_hw*>(VekGetModulePrivateData(handle)),
+                                       &speeds, &autoneg);
     settings->Size = sizeof *settings;
     settings->AutoNegEnabled = autoneg;
     settings->AutoNegAdvertisedSpeedDuplex = autoneg ? speeds : VEK_LINK_SETTING_UNUSED;

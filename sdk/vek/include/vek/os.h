@@ -136,6 +136,9 @@ __attribute__((format(gnu_printf, 2, 3))) size_t FormatText(char (&buffer)[N], c
 // One line, behind its categories and a time in milliseconds. Both always return 0.
 __attribute__((format(gnu_printf, 2, 3))) uint32_t VekDebugPrint(VEK_DEBUG_MASK categories,
                                                                  const char* format, ...);
+__attribute__((format(gnu_printf, 2, 0))) void VekDebugPrintList(VEK_DEBUG_MASK categories,
+                                                                 const char* format,
+                                                                 va_list arguments);
 // Without the prefix, when VEK_TRACE_BASIC is on.
 __attribute__((format(gnu_printf, 1, 2))) uint32_t VekDebugPrintNoMask(const char* format, ...);
 // To be asked before any text is prepared for a trace.
@@ -143,6 +146,18 @@ bool VekIsTraceEnabled(VEK_DEBUG_MASK categories);
 // "Entering <the calling function>".
 void VekTraceEntry(VEK_DEBUG_MASK categories = VEK_TRACE_ENTRY,
                    const char* function = __builtin_FUNCTION());
+
+// Returns `status`, of any status type, and traces the line unless it is that type's success, 0.
+template <typename Status>
+requires(__is_enum(Status)) __attribute__((format(gnu_printf, 3, 4))) Status
+    VekTraceFailure(Status status, VEK_DEBUG_MASK categories, const char* format, ...) {
+    if (status == Status{0}) return status;
+    va_list arguments;
+    va_start(arguments, format);
+    VekDebugPrintList(categories, format, arguments);
+    va_end(arguments);
+    return status;
+}
 
 void VekSetDebugPrintMask(VEK_DEBUG_MASK mask);  // also empties the stack of masks
 VEK_DEBUG_MASK VekGetDebugPrintMask();

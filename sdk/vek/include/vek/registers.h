@@ -1,9 +1,11 @@
-// Fields of registers and descriptors, and scripts of register accesses, for all families.
+// Fields of registers and descriptors, the bounded poll and scripts of register accesses, for all
+// families.
 // Times are in microseconds.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
+#include "vek/os.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -35,6 +37,29 @@ template <typename T>
 [[nodiscard]] constexpr T PutBits(T value, BIT_FIELD field, uint64_t bits) {
     const uint64_t others = static_cast<uint64_t>(value) & ~(MaxBits(field) << field.Low);
     return static_cast<T>(others | (bits & MaxBits(field)) << field.Low);
+}
+
+// Where the pauses (P) of a poll stand among its reads (R), shown for three reads in vain.
+enum class POLL_ORDER : uint8_t {
+    READ_THEN_PAUSE,      // R P R P R P
+    PAUSE_THEN_READ,      // P R P R P R
+    PAUSE_BETWEEN_READS,  // R P R P R
+};
+
+// Calls `is_over`, which reads in whatever way it likes, up to `reads` times. True as soon as it
+// answers true, without a further pause; false when it never did. A read that can fail ends the
+// poll by answering true, and keeps its status for the caller.
+template <typename Read>
+[[nodiscard]] bool VekPoll(POLL_ORDER order, uint64_t reads, uint32_t pause, Read is_over) {
+    for (uint64_t made = 0; made < reads; ++made) {
+        if (order == POLL_ORDER::PAUSE_THEN_READ ||
+            (order == POLL_ORDER::PAUSE_BETWEEN_READS && made > 0)) {
+            VekDelayMicroseconds(pause);
+        }
+        if (is_over()) return true;
+        if (order == POLL_ORDER::READ_THEN_PAUSE) VekDelayMicroseconds(pause);
+    }
+    return false;
 }
 
 enum class REGISTER_ACTION : uint8_t { WRITE, UPDATE, WAIT_FOR, READ, DELAY };

@@ -208,7 +208,8 @@ constexpr DEVICE kDevices[] = {
 };
 // clang-format on
 
-int32_t Fail(int32_t status, const char* text, const char* function = __builtin_FUNCTION()) {
+dovra_status Fail(dovra_status status, const char* text,
+                  const char* function = __builtin_FUNCTION()) {
     VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
     return status;
 }
@@ -222,16 +223,16 @@ bool SetUpSubFamily(dovra_hw* hw) {
     return false;
 }
 
-int32_t InitParams(dovra_hw* hw, int32_t (*slot)(dovra_hw*), const char* when_empty,
-                   const char* when_failed, const char* function = __builtin_FUNCTION()) {
+dovra_status InitParams(dovra_hw* hw, dovra_status (*slot)(dovra_hw*), const char* when_empty,
+                        const char* when_failed, const char* function = __builtin_FUNCTION()) {
     if (slot == nullptr) return Fail(DOVRA_FAIL_CONFIG, when_empty, function);
-    const int32_t status = slot(hw);
+    const dovra_status status = slot(hw);
     return status == DOVRA_SUCCESS ? status : Fail(status, when_failed, function);
 }
 
 }  // namespace
 
-int32_t dovra_set_mac_type(dovra_hw* hw) {
+dovra_status dovra_set_mac_type(dovra_hw* hw) {
     VekTraceEntry();
     for (const DEVICE& device : kDevices) {
         if (device.Id != hw->device_id) continue;
@@ -241,8 +242,8 @@ int32_t dovra_set_mac_type(dovra_hw* hw) {
     return DOVRA_FAIL_MAC_INIT;
 }
 
-int32_t dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
-    int32_t status = dovra_set_mac_type(hw);
+dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
+    dovra_status status = dovra_set_mac_type(hw);
     if (status != DOVRA_SUCCESS) return Fail(status, "ERROR: MAC type could not be set properly.");
     if (hw->hw_addr == nullptr) return Fail(DOVRA_FAIL_CONFIG, "ERROR: Registers not mapped");
 
@@ -260,23 +261,23 @@ int32_t dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
     return status;
 }
 
-int32_t dovra_init_mac_params(dovra_hw* hw) {
+dovra_status dovra_init_mac_params(dovra_hw* hw) {
     return InitParams(hw, hw->mac.ops.init_mac_params, "mac.init_mac_params was NULL",
                       "MAC Initialization Error");
 }
 
-int32_t dovra_init_nvm_params(dovra_hw* hw) {
+dovra_status dovra_init_nvm_params(dovra_hw* hw) {
     if (hw->nvm.ops.init_nvm_params != nullptr) hw->nvm.write_delay_ms = 10;
     return InitParams(hw, hw->nvm.ops.init_nvm_params, "nvm.init_nvm_params was NULL",
                       "NVM Initialization Error");
 }
 
-int32_t dovra_init_phy_params(dovra_hw* hw) {
+dovra_status dovra_init_phy_params(dovra_hw* hw) {
     return InitParams(hw, hw->phy.ops.init_phy_params, "phy.init_phy_params was NULL",
                       "PHY Initialization Error");
 }
 
-int32_t dovra_init_mbx_params(dovra_hw* hw) {
+dovra_status dovra_init_mbx_params(dovra_hw* hw) {
     return InitParams(hw, hw->mbx.ops.init_mbx_params, "mbx.init_mbx_params was NULL",
                       "Mailbox Initialization Error");
 }

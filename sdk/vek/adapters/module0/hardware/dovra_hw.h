@@ -305,11 +305,11 @@ struct dovra_hw {
 };
 
 // Goes by the device ID alone and touches no hardware. An unknown one leaves mac.type as it is.
-int32_t dovra_set_mac_type(dovra_hw* hw);
+dovra_status dovra_set_mac_type(dovra_hw* hw);
 // Fills the tables anew, also the slots that the caller replaced; with `init_device` then runs the
 // four routines below until one fails.
-int32_t dovra_setup_init_funcs(dovra_hw* hw, bool init_device);
-int32_t dovra_init_mac_params(dovra_hw* hw);
-int32_t dovra_init_nvm_params(dovra_hw* hw);
-int32_t dovra_init_phy_params(dovra_hw* hw);
-int32_t dovra_init_mbx_params(dovra_hw* hw);
+dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device);
+dovra_status dovra_init_mac_params(dovra_hw* hw);
+dovra_status dovra_init_nvm_params(dovra_hw* hw);
+dovra_status dovra_init_phy_params(dovra_hw* hw);
+dovra_status dovra_init_mbx_params(dovra_hw* hw);

@@ -43,7 +43,7 @@ TEST(DovraSetUp, RefusesWhatItCannotServe) {
     EXPECT_EQ(dovra_init_nvm_params(&hw), DOVRA_FAIL_CONFIG);
     EXPECT_EQ(hw.nvm.write_delay_ms, 0u);
     hw.nvm.ops.init_nvm_params = [](dovra_hw* h) {
-        return -static_cast<int32_t>(h->nvm.write_delay_ms);
+        return dovra_status{-static_cast<int32_t>(h->nvm.write_delay_ms)};
     };
     EXPECT_EQ(dovra_init_nvm_params(&hw), -10);
 }
@@ -74,10 +74,10 @@ TEST(DovraSetUp, GoesThroughTheParametersInOrderUntilOneFails) {
         hw.device_id = VEK_DEVICE_K461_T1;
         hw.hw_addr = &hw;  // any address: no register is touched
         // No sub-family has operations of its own that would replace these.
-        hw.mac.ops.init_mac_params = [](dovra_hw*) { return note("mac "); };
-        hw.nvm.ops.init_nvm_params = [](dovra_hw*) { return note("nvm "); };
-        hw.phy.ops.init_phy_params = [](dovra_hw*) { return note("phy "); };
-        hw.mbx.ops.init_mbx_params = [](dovra_hw*) { return note("mbx "); };
+        hw.mac.ops.init_mac_params = [](dovra_hw*) { return dovra_status{note("mac ")}; };
+        hw.nvm.ops.init_nvm_params = [](dovra_hw*) { return dovra_status{note("nvm ")}; };
+        hw.phy.ops.init_phy_params = [](dovra_hw*) { return dovra_status{note("phy ")}; };
+        hw.mbx.ops.init_mbx_params = [](dovra_hw*) { return dovra_status{note("mbx ")}; };
         EXPECT_EQ(dovra_setup_init_funcs(&hw, c.init_device), failing.empty() ? 0 : -77);
         EXPECT_EQ(calls, c.calls);
     }
@@ -100,7 +100,7 @@ TEST(DovraApi, OnlySomeEmptySlotsAreFailures) {
     EXPECT_FALSE(dovra_check_mng_mode(&hw));
     EXPECT_EQ(dovra_power_up_phy(&hw), DOVRA_FAIL_CONFIG);
     hw.phy.ops.power_up = [](dovra_hw* h) { h->phy.id = 7; };
-    hw.mac.ops.setup_link = [](dovra_hw* h) { return static_cast<int32_t>(h->phy.id); };
+    hw.mac.ops.setup_link = [](dovra_hw* h) { return static_cast<dovra_status>(h->phy.id); };
     EXPECT_EQ(dovra_power_up_phy(&hw), 7);
 }
 

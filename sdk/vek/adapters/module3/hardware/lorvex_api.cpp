@@ -306,12 +306,12 @@ lorvex_status lorvex_reset_phy(lorvex_hw* hw) {
 }
 
 lorvex_status lorvex_read_phy_reg(lorvex_hw* hw, uint32_t reg, uint32_t device, uint16_t* value) {
-    if (hw->phy.id == 0) lorvex_identify_phy(hw);
+    if (hw->phy.id == 0) (void)lorvex_identify_phy(hw);
     return Call(hw->phy.ops.read_phy_reg, hw, reg, device, value);
 }
 
 lorvex_status lorvex_write_phy_reg(lorvex_hw* hw, uint32_t reg, uint32_t device, uint16_t value) {
-    if (hw->phy.id == 0) lorvex_identify_phy(hw);
+    if (hw->phy.id == 0) (void)lorvex_identify_phy(hw);
     return Call(hw->phy.ops.write_phy_reg, hw, reg, device, value);
 }
 

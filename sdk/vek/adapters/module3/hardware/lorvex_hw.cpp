@@ -233,7 +233,7 @@ lorvex_status lorvex_set_mac_type(lorvex_hw* hw) {
 
 lorvex_status lorvex_init_shared_code(lorvex_hw* hw) {
     VekTraceEntry();
-    lorvex_set_mac_type(hw);
+    (void)lorvex_set_mac_type(hw);
     const GENERATION* generation = FindGeneration(hw->mac.type);
     const lorvex_status status =
         generation != nullptr ? generation->SetUp(hw) : LORVEX_FAIL_UNKNOWN_DEVICE;

@@ -45,9 +45,9 @@ TEST(LorvexApi, IdentifiesThePhyWhereItHasTo) {
     hw.phy.ops.identify_phy = [](lorvex_hw*) {
         return calls += "identify ", LORVEX_FAIL_PHY_ADDRESS;
     };
-    hw.phy.ops.reset_phy = [](lorvex_hw*) { return calls += "reset ", 0; };
+    hw.phy.ops.reset_phy = [](lorvex_hw*) { return calls += "reset ", LORVEX_SUCCESS; };
     hw.phy.ops.read_phy_reg = [](lorvex_hw*, uint32_t, uint32_t, uint16_t*) {
-        return calls += "read ", 0;
+        return calls += "read ", LORVEX_SUCCESS;
     };
     EXPECT_EQ(lorvex_reset_phy(&hw), LORVEX_FAIL_PHY);
     EXPECT_EQ(lorvex_read_phy_reg(&hw, 0, 0, &value), 0);

@@ -3,38 +3,39 @@
 #pragma once
 #include <cstdint>
 
-using lorvex_status = int32_t;
-constexpr lorvex_status LORVEX_SUCCESS = 0;
-constexpr lorvex_status LORVEX_FAIL_EEPROM = -1;
-constexpr lorvex_status LORVEX_FAIL_CHECKSUM = -2;
-constexpr lorvex_status LORVEX_FAIL_PHY = -3;
-constexpr lorvex_status LORVEX_FAIL_CONFIG = -4;
-constexpr lorvex_status LORVEX_FAIL_RANGE = -5;
-constexpr lorvex_status LORVEX_FAIL_LINK_SETUP = -8;
-constexpr lorvex_status LORVEX_FAIL_ADDRESS = -10;
-constexpr lorvex_status LORVEX_FAIL_UNKNOWN_DEVICE = -11;
-constexpr lorvex_status LORVEX_FAIL_TRANSACTIONS_PENDING = -12;
-constexpr lorvex_status LORVEX_FAIL_FLOW_CONTROL_CONFIG = -13;
-constexpr lorvex_status LORVEX_FAIL_AUTONEG = -14;
-constexpr lorvex_status LORVEX_FAIL_RESET = -15;
-constexpr lorvex_status LORVEX_FAIL_SEMAPHORE = -16;
-constexpr lorvex_status LORVEX_FAIL_PHY_ADDRESS = -17;
-constexpr lorvex_status LORVEX_FAIL_I2C = -18;
-constexpr lorvex_status LORVEX_FAIL_MODULE_UNSUPPORTED = -19;
-constexpr lorvex_status LORVEX_FAIL_MODULE_ABSENT = -20;
-constexpr lorvex_status LORVEX_FAIL_MODULE_SEQUENCE_MISSING = -21;
-constexpr lorvex_status LORVEX_FAIL_NO_SAN_ADDRESS = -22;
-constexpr lorvex_status LORVEX_FAIL_FILTER_TIMEOUT = -23;
-constexpr lorvex_status LORVEX_FAIL_FIRMWARE_VERSION = -24;
-constexpr lorvex_status LORVEX_FAIL_NO_SPACE = -25;
-constexpr lorvex_status LORVEX_FAIL_TOO_HOT = -26;
-constexpr lorvex_status LORVEX_FAIL_FLOW_CONTROL_AUTONEG = -27;
-constexpr lorvex_status LORVEX_FAIL_MODULE_SETUP = -30;
-constexpr lorvex_status LORVEX_FAIL_PBA_BLOCK = -31;
-constexpr lorvex_status LORVEX_FAIL_ARGUMENT = -32;
-constexpr lorvex_status LORVEX_FAIL_HOST_INTERFACE = -33;
-constexpr lorvex_status LORVEX_FAIL_MAILBOX = -100;
-constexpr lorvex_status LORVEX_NOT_IMPLEMENTED = 0x7FFF'FFFF;
+enum [[nodiscard]] lorvex_status : int32_t{};
+
+constexpr lorvex_status LORVEX_SUCCESS{0};
+constexpr lorvex_status LORVEX_FAIL_EEPROM{-1};
+constexpr lorvex_status LORVEX_FAIL_CHECKSUM{-2};
+constexpr lorvex_status LORVEX_FAIL_PHY{-3};
+constexpr lorvex_status LORVEX_FAIL_CONFIG{-4};
+constexpr lorvex_status LORVEX_FAIL_RANGE{-5};
+constexpr lorvex_status LORVEX_FAIL_LINK_SETUP{-8};
+constexpr lorvex_status LORVEX_FAIL_ADDRESS{-10};
+constexpr lorvex_status LORVEX_FAIL_UNKNOWN_DEVICE{-11};
+constexpr lorvex_status LORVEX_FAIL_TRANSACTIONS_PENDING{-12};
+constexpr lorvex_status LORVEX_FAIL_FLOW_CONTROL_CONFIG{-13};
+constexpr lorvex_status LORVEX_FAIL_AUTONEG{-14};
+constexpr lorvex_status LORVEX_FAIL_RESET{-15};
+constexpr lorvex_status LORVEX_FAIL_SEMAPHORE{-16};
+constexpr lorvex_status LORVEX_FAIL_PHY_ADDRESS{-17};
+constexpr lorvex_status LORVEX_FAIL_I2C{-18};
+constexpr lorvex_status LORVEX_FAIL_MODULE_UNSUPPORTED{-19};
+constexpr lorvex_status LORVEX_FAIL_MODULE_ABSENT{-20};
+constexpr lorvex_status LORVEX_FAIL_MODULE_SEQUENCE_MISSING{-21};
+constexpr lorvex_status LORVEX_FAIL_NO_SAN_ADDRESS{-22};
+constexpr lorvex_status LORVEX_FAIL_FILTER_TIMEOUT{-23};
+constexpr lorvex_status LORVEX_FAIL_FIRMWARE_VERSION{-24};
+constexpr lorvex_status LORVEX_FAIL_NO_SPACE{-25};
+constexpr lorvex_status LORVEX_FAIL_TOO_HOT{-26};
+constexpr lorvex_status LORVEX_FAIL_FLOW_CONTROL_AUTONEG{-27};
+constexpr lorvex_status LORVEX_FAIL_MODULE_SETUP{-30};
+constexpr lorvex_status LORVEX_FAIL_PBA_BLOCK{-31};
+constexpr lorvex_status LORVEX_FAIL_ARGUMENT{-32};
+constexpr lorvex_status LORVEX_FAIL_HOST_INTERFACE{-33};
+constexpr lorvex_status LORVEX_FAIL_MAILBOX{-100};
+constexpr lorvex_status LORVEX_NOT_IMPLEMENTED{0x7FFF'FFFF};
 
 struct lorvex_hw;
 

@@ -85,15 +85,15 @@ brenq_status alloc_descriptors(brenq_hw* hw, brenq_adminq_ring* ring, uint32_t e
 }
 
 void free_ring(brenq_hw* hw, brenq_adminq_ring* ring) {
-    brenq_free_virt_mem(hw, &ring->details);
-    brenq_free_dma_mem(hw, &ring->descriptors);
+    (void)brenq_free_virt_mem(hw, &ring->details);
+    (void)brenq_free_dma_mem(hw, &ring->descriptors);
 }
 
 void free_buffers(brenq_hw* hw, brenq_adminq_ring* ring) {
     for (uint32_t slot = 0; slot < buffer_count(*ring); ++slot) {
-        brenq_free_dma_mem(hw, &ring->buffers[slot]);
+        (void)brenq_free_dma_mem(hw, &ring->buffers[slot]);
     }
-    brenq_free_virt_mem(hw, &ring->buffer_records);
+    (void)brenq_free_virt_mem(hw, &ring->buffer_records);
     ring->buffers = nullptr;
 }
 
@@ -211,7 +211,7 @@ brenq_status query_firmware_version(brenq_hw* hw) {
                                           &aq.firmware_minor, &aq.api_major, &aq.api_minor);
         if (status != BRENQ_AQ_TIMEOUT) return status;
         VekDelayMilliseconds(kVersionPauseMs);
-        brenq_adminq_reprogram(hw);
+        (void)brenq_adminq_reprogram(hw);
     }
     return BRENQ_AQ_TIMEOUT;
 }
@@ -247,7 +247,7 @@ brenq_status start_rings_and_greet_firmware(brenq_hw* hw) {
 
     read_nvm_versions(hw);
     if (!hw->aq.accept_newer_api && hw->aq.api_major > BRENQ_API_MAJOR) return BRENQ_API_TOO_NEW;
-    brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0);
+    (void)brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0);
     return BRENQ_SUCCESS;
 }
 
@@ -415,7 +415,7 @@ brenq_status send_through_base_driver(brenq_hw* hw, brenq_aq_desc* desc, const p
     if (status != BRENQ_SUCCESS) return status;
     std::memcpy(copy.address, buffer.data, buffer.size);
     status = brenq_pass_to_base_driver(hw, desc, copy.address, buffer.size);
-    brenq_free_virt_mem(hw, &copy);
+    (void)brenq_free_virt_mem(hw, &copy);
     return status;
 }
 
@@ -593,18 +593,18 @@ brenq_status brenq_adminq_start(brenq_hw* hw) {
 
     const brenq_status status = start_rings_and_greet_firmware(hw);
     if (status == BRENQ_SUCCESS) return BRENQ_SUCCESS;
-    brenq_adminq_stop_receive_queue(hw);
-    brenq_adminq_stop_send_queue(hw);
+    (void)brenq_adminq_stop_receive_queue(hw);
+    (void)brenq_adminq_stop_send_queue(hw);
     destroy_locks(hw);
     return status;
 }
 
 brenq_status brenq_adminq_stop(brenq_hw* hw) {
     if (!hw->aq.tools_queue && brenq_adminq_send_queue_enabled(hw)) {
-        brenq_aq_announce_shutdown(hw, true);
+        (void)brenq_aq_announce_shutdown(hw, true);
     }
-    brenq_adminq_stop_send_queue(hw);
-    brenq_adminq_stop_receive_queue(hw);
+    (void)brenq_adminq_stop_send_queue(hw);
+    (void)brenq_adminq_stop_receive_queue(hw);
     destroy_locks(hw);
     return BRENQ_SUCCESS;
 }
@@ -615,7 +615,7 @@ brenq_status brenq_adminq_reprogram(brenq_hw* hw) {
     rewind_ring(&aq.send);
     rewind_ring(&aq.receive);
     arm_receive_ring(aq.receive);
-    brenq_adminq_program_send_queue(hw);
+    (void)brenq_adminq_program_send_queue(hw);
     return brenq_adminq_program_receive_queue(hw);
 }
 

@@ -110,7 +110,7 @@ TEST(BrenqAdminQueue, StartReadsTheVersionsOfTheNvm) {
     for (auto [pointer, oem_version] : cases) {
         SCOPED_TRACE(pointer);
         BrenqModelSetWord(bench.Device, 0x17, pointer);
-        brenq_adminq_stop(bench.Hw);
+        (void)brenq_adminq_stop(bench.Hw);
         ASSERT_EQ(brenq_adminq_start(bench.Hw), 0);
         EXPECT_EQ(bench.Hw->nvm.version, 0x5012);
         EXPECT_EQ(bench.Hw->nvm.track_id, 0x11223344u);
@@ -123,7 +123,7 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
     const struct {
         const char* what;
         void (*prepare)(B bench);
-        brenq_status status;
+        int32_t status;
         uint64_t milliseconds;
     } cases[] = {
         {"no buffers", [](B b) { b.Hw->aq.receive_buffer_size = 0; }, -4, 0},
@@ -136,7 +136,7 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         BRENQ_HW_BENCH bench;
-        brenq_adminq_stop(bench.Hw);
+        (void)brenq_adminq_stop(bench.Hw);
         const uint32_t blocks = MachineAllocations();
         c.prepare(bench);
         EXPECT_NEAR(MillisecondsOf([&] { EXPECT_EQ(brenq_adminq_start(bench.Hw), c.status); }),
@@ -150,7 +150,7 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
 
 TEST(BrenqAdminQueue, StartSurvivesEveryFailedAllocation) {
     BRENQ_HW_BENCH bench;
-    brenq_adminq_stop(bench.Hw);
+    (void)brenq_adminq_stop(bench.Hw);
     bench.Hw->aq.send_entries = bench.Hw->aq.receive_entries = 3;
     const uint32_t blocks = MachineAllocations();
     const uint32_t steps = FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
@@ -168,7 +168,7 @@ TEST(BrenqAdminQueue, StartSurvivesEveryFailedAllocation) {
 
 TEST(BrenqAdminQueue, StartWaitsForALateFirmwareAndCanAcceptANewerApi) {
     BRENQ_HW_BENCH bench;
-    brenq_adminq_stop(bench.Hw);
+    (void)brenq_adminq_stop(bench.Hw);
     bench.Switches.ApiMajor = 2;
     bench.Hw->aq.accept_newer_api = true;
     bench.Switches.Failure = BRENQ_MODEL_FAILURE::SILENCE;
@@ -206,7 +206,7 @@ TEST(BrenqAdminQueue, JudgesACommandByTheLowByteOfItsReturnValue) {
     BRENQ_HW_BENCH bench;
     const struct {
         uint16_t retval;
-        brenq_status status;
+        int32_t status;
         uint32_t kept;
     } cases[] = {{0x000C, -53, 12}, {0x0100, 0, 0}, {0x0208, -53, 8}, {0, 0, 0}};
     for (const auto& c : cases) {

@@ -156,7 +156,7 @@ brenq_status brenq_init_mfp_altram(brenq_hw* hw, uint32_t mode) {
     brenq_adminq_disable(hw);
     status = reset_core(hw, __func__);
     VekDelayMilliseconds(kReprogramDelayMs);
-    brenq_adminq_reprogram(hw);
+    (void)brenq_adminq_reprogram(hw);
     VekDelayMilliseconds(kReprogramDelayMs);
     return status;
 }

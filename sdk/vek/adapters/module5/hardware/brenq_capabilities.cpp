@@ -215,7 +215,7 @@ uint16_t count_ports(brenq_hw* hw) {
     uint16_t count = 0;
     for (uint32_t port = 0; port < BRENQ_MAX_PORTS; ++port) {
         uint64_t state = 0;
-        brenq_aq_debug_read_register(hw, BRENQ_PORT_STATE(port), &state);
+        (void)brenq_aq_debug_read_register(hw, BRENQ_PORT_STATE(port), &state);
         if (GetBits(state, BRENQ_PORT_STATE_ABSENT) == 0) ++count;
     }
     return count;

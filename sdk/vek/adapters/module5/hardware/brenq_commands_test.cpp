@@ -589,7 +589,7 @@ TEST(BrenqSwitch, ReceiveOnlyNeedsANewerApi) {
 TEST(BrenqSwitch, FilterControlKeepsWhatItDoesNotSet) {
     const struct {
         brenq_filter_settings settings;
-        brenq_status status;
+        int32_t status;
         uint32_t control;
     } cases[] = {
         {{10, 9, 4, 3, 1, false, true, false}, 0, 0xFFF7'D12A},

@@ -190,7 +190,7 @@ brenq_status brenq_set_mac_type(brenq_hw* hw) {
 
 brenq_status brenq_init_shared_code(brenq_hw* hw) {
     VekTraceEntry();
-    brenq_set_mac_type(hw);
+    (void)brenq_set_mac_type(hw);
     if (hw->mac_type != BRENQ_MAC_DISCRETE && hw->mac_type != BRENQ_MAC_INTEGRATED) {
         return BRENQ_UNSUPPORTED_DEVICE;
     }
@@ -261,7 +261,7 @@ void brenq_leave_pxe_mode(brenq_hw* hw) {
     if (hw->simulated_link) {
         (void)VekPlayRegisterStep(hw->adapter, Update(BRENQ_PXE_MODE, BRENQ_PXE_MODE_LEAVE, 1));
     } else if (brenq_adminq_send_queue_enabled(hw)) {
-        brenq_aq_clear_pxe_mode(hw);
+        (void)brenq_aq_clear_pxe_mode(hw);
     }
 }
 

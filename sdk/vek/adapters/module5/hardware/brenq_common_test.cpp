@@ -61,7 +61,7 @@ TEST(BrenqReset, WaitsForWhatItMust) {
         const char* what;
         const char* settings;
         void (*prepare)(B bench);
-        brenq_status status;
+        int32_t status;
         bool resets_function;
         uint64_t least_ms, most_ms;
     } cases[] = {

@@ -151,9 +151,9 @@ brenq_status drop_segment(brenq_hw* hw, brenq_hmc_info* hmc, uint32_t sd_index) 
 
 void take_back_segment(brenq_hw* hw, brenq_hmc_info* hmc, uint32_t sd_index, index_range pages) {
     if (is_paged(hmc, sd_index)) {
-        while (pages.limit > pages.first) brenq_remove_pd_bp(hw, hmc, --pages.limit);
+        while (pages.limit > pages.first) (void)brenq_remove_pd_bp(hw, hmc, --pages.limit);
     }
-    drop_segment(hw, hmc, sd_index);
+    (void)drop_segment(hw, hmc, sd_index);
 }
 
 // All or nothing.
@@ -213,7 +213,7 @@ brenq_status brenq_init_lan_hmc(brenq_hw* hw, uint32_t tx_contexts, uint32_t rx_
     brenq_hmc_info& hmc = hw->hmc;
     hmc.signature = BRENQ_HMC_SIGNATURE;
     hmc.function_id = hw->pf_number;
-    brenq_free_virt_mem(hw, &hmc.object_memory);
+    (void)brenq_free_virt_mem(hw, &hmc.object_memory);
     brenq_status status = brenq_alloc_virt_mem(hw, &hmc.object_memory,
                                                BRENQ_HMC_OBJECT_TYPES * sizeof(brenq_hmc_obj_info));
     hmc.hmc_obj = static_cast<brenq_hmc_obj_info*>(hmc.object_memory.address);
@@ -247,10 +247,10 @@ brenq_status brenq_shutdown_lan_hmc(brenq_hw* hw) {
     brenq_hmc_info& hmc = hw->hmc;
     const brenq_hmc_create_info info = {&hmc, BRENQ_HMC_WHOLE_AREA, 0, 1, BRENQ_HMC_SD_NONE, 0};
     const brenq_status status = brenq_delete_lan_hmc_object(hw, &info);
-    brenq_free_virt_mem(hw, &hmc.sd_memory);
+    (void)brenq_free_virt_mem(hw, &hmc.sd_memory);
     hmc.sd_count = 0;
     hmc.sd_entry = nullptr;
-    brenq_free_virt_mem(hw, &hmc.object_memory);
+    (void)brenq_free_virt_mem(hw, &hmc.object_memory);
     hmc.hmc_obj = nullptr;
     return status;
 }

@@ -55,7 +55,7 @@ brenq_status allocate_paged_segment(brenq_hw* hw, brenq_hmc_sd_entry* segment) {
                                               BRENQ_HMC_PAGE_BYTES, BRENQ_HMC_PAGE_BYTES);
     if (status != BRENQ_SUCCESS) return status;
     status = provide_pd_entries(hw, segment);
-    if (status != BRENQ_SUCCESS) brenq_free_dma_mem(hw, &segment->page);
+    if (status != BRENQ_SUCCESS) (void)brenq_free_dma_mem(hw, &segment->page);
     return status;
 }
 
@@ -106,7 +106,7 @@ brenq_status invalidate(brenq_hw* hw, brenq_hmc_info* hmc, uint32_t sd_index,
     brenq_hmc_sd_entry& segment = hmc->sd_entry[sd_index];
     if (!has_memory(segment)) return BRENQ_SUCCESS;
     program_segment(hw, sd_index, type, 0);
-    free_pd_entries(hw, &segment);
+    (void)free_pd_entries(hw, &segment);
     const brenq_status status = brenq_free_dma_mem(hw, &segment.page);
     segment = {};
     return status;

@@ -19,7 +19,7 @@ constexpr uint32_t kTxSizeExponent = 0xC2004;
 constexpr uint32_t kTwoSegmentsOfFcoe = 0x8000;  // with 64 queue pairs: 515 pages
 
 struct CACHE_BENCH : BRENQ_HW_BENCH {
-    ~CACHE_BENCH() { brenq_shutdown_lan_hmc(Hw); }
+    ~CACHE_BENCH() { (void)brenq_shutdown_lan_hmc(Hw); }
 
     brenq_status SetUp(uint32_t queues, brenq_hmc_model model, uint32_t fcoe = 0) {
         const brenq_status status = brenq_init_lan_hmc(Hw, queues, queues, fcoe, 0);
@@ -68,7 +68,7 @@ TEST(BrenqHmc, ChoosesTheBackingByModelAndSize) {
         const char* what;
         uint32_t queues;
         uint32_t model;
-        brenq_status status;
+        int32_t status;
         BRENQ_MODEL_SEGMENT segment;
     } cases[] = {
         {"small", 64, 0, 0, DIRECT},
@@ -95,7 +95,8 @@ TEST(BrenqHmc, ChoosesTheBackingByModelAndSize) {
 TEST(BrenqHmc, NamesTheAreaThatAsksForTooMuch) {
     CACHE_BENCH bench;
     ModelSetRegister(bench.Device, kMaxQueueContexts, 0x10);
-    const std::string trace = HardwareTraceOf([&] { brenq_init_lan_hmc(bench.Hw, 16, 17, 0, 0); });
+    const std::string trace =
+        HardwareTraceOf([&] { (void)brenq_init_lan_hmc(bench.Hw, 16, 17, 0, 0); });
     EXPECT_TRUE(
         trace.ends_with("brenq_init_lan_hmc: brenq_init_lan_hmc: Rx context: asks for 0x11 but max "
                         "allowed is 0x10, returns error -50\n"))
@@ -162,7 +163,7 @@ TEST(BrenqHmc, APagedSegmentOutlivesItsLastPageAndTakesTheCallersOwn) {
               (REGISTER_WRITES{{0xC0200, 0}, {0xC0100, 0x800}, {0xC0000, 0x80000000}}));
     EXPECT_EQ(bench.Segment(), BRENQ_MODEL_SEGMENT::INVALID);
     EXPECT_EQ(brenq_shutdown_lan_hmc(bench.Hw), 0);
-    brenq_free_dma_mem(bench.Hw, &page);
+    (void)brenq_free_dma_mem(bench.Hw, &page);
 }
 
 TEST(BrenqHmc, RefusesWhatHasNoMemoryBehindIt) {

@@ -10,38 +10,38 @@ struct brenq_hmc_obj_info;
 struct brenq_hmc_sd_entry;
 
 // 0 or a negative number. Only the module's operations turn it into a VEK_STATUS.
-using brenq_status = int32_t;
+enum [[nodiscard]] brenq_status : int32_t{};
 
-constexpr brenq_status BRENQ_SUCCESS = 0;
-constexpr brenq_status BRENQ_FAILED = -1;
-constexpr brenq_status BRENQ_BAD_CHECKSUM = -2;  // wrong, or not computable
-constexpr brenq_status BRENQ_BAD_CONFIGURATION = -4;
-constexpr brenq_status BRENQ_BAD_PARAMETER = -5;
-constexpr brenq_status BRENQ_PHY_ASK_AGAIN = -7;
-constexpr brenq_status BRENQ_BAD_MAC_ADDRESS = -10;
-constexpr brenq_status BRENQ_UNSUPPORTED_DEVICE = -11;
-constexpr brenq_status BRENQ_RESET_INCOMPLETE = -15;
-constexpr brenq_status BRENQ_OUT_OF_MEMORY = -18;
-constexpr brenq_status BRENQ_BAD_POINTER = -19;  // or signature, of a host-memory-cache record
-constexpr brenq_status BRENQ_TOO_LARGE = -26;
-constexpr brenq_status BRENQ_QUEUE_UNUSABLE = -32;  // stopped, or its head lies beyond the ring
-constexpr brenq_status BRENQ_POLL_TIMEOUT = -37;
-constexpr brenq_status BRENQ_BAD_SEGMENT_INDEX = -45;
-constexpr brenq_status BRENQ_BAD_PAGE_INDEX = -46;
-constexpr brenq_status BRENQ_BAD_SEGMENT_TYPE = -47;
-constexpr brenq_status BRENQ_BAD_OBJECT_INDEX = -49;
-constexpr brenq_status BRENQ_BAD_OBJECT_COUNT = -50;
-constexpr brenq_status BRENQ_AQ_FAILED = -53;  // after a send, aq.last_send_retval says why
-constexpr brenq_status BRENQ_AQ_TIMEOUT = -54;
-constexpr brenq_status BRENQ_TOO_MANY_BLOCKS = -55;
-constexpr brenq_status BRENQ_AQ_FULL = -56;
-constexpr brenq_status BRENQ_AQ_NO_EVENT = -57;
-constexpr brenq_status BRENQ_BLANK_NVM = -59;
-constexpr brenq_status BRENQ_UNKNOWN_COMMAND = -60;
-constexpr brenq_status BRENQ_SELF_TEST_FAILED = -62;
-constexpr brenq_status BRENQ_WRONG_STATE = -63;  // running already, not running, still referenced
-constexpr brenq_status BRENQ_NOT_AVAILABLE = -64;
-constexpr brenq_status BRENQ_API_TOO_NEW = -65;
+constexpr brenq_status BRENQ_SUCCESS{0};
+constexpr brenq_status BRENQ_FAILED{-1};
+constexpr brenq_status BRENQ_BAD_CHECKSUM{-2};  // wrong, or not computable
+constexpr brenq_status BRENQ_BAD_CONFIGURATION{-4};
+constexpr brenq_status BRENQ_BAD_PARAMETER{-5};
+constexpr brenq_status BRENQ_PHY_ASK_AGAIN{-7};
+constexpr brenq_status BRENQ_BAD_MAC_ADDRESS{-10};
+constexpr brenq_status BRENQ_UNSUPPORTED_DEVICE{-11};
+constexpr brenq_status BRENQ_RESET_INCOMPLETE{-15};
+constexpr brenq_status BRENQ_OUT_OF_MEMORY{-18};
+constexpr brenq_status BRENQ_BAD_POINTER{-19};  // or signature, of a host-memory-cache record
+constexpr brenq_status BRENQ_TOO_LARGE{-26};
+constexpr brenq_status BRENQ_QUEUE_UNUSABLE{-32};  // stopped, or its head lies beyond the ring
+constexpr brenq_status BRENQ_POLL_TIMEOUT{-37};
+constexpr brenq_status BRENQ_BAD_SEGMENT_INDEX{-45};
+constexpr brenq_status BRENQ_BAD_PAGE_INDEX{-46};
+constexpr brenq_status BRENQ_BAD_SEGMENT_TYPE{-47};
+constexpr brenq_status BRENQ_BAD_OBJECT_INDEX{-49};
+constexpr brenq_status BRENQ_BAD_OBJECT_COUNT{-50};
+constexpr brenq_status BRENQ_AQ_FAILED{-53};  // after a send, aq.last_send_retval says why
+constexpr brenq_status BRENQ_AQ_TIMEOUT{-54};
+constexpr brenq_status BRENQ_TOO_MANY_BLOCKS{-55};
+constexpr brenq_status BRENQ_AQ_FULL{-56};
+constexpr brenq_status BRENQ_AQ_NO_EVENT{-57};
+constexpr brenq_status BRENQ_BLANK_NVM{-59};
+constexpr brenq_status BRENQ_UNKNOWN_COMMAND{-60};
+constexpr brenq_status BRENQ_SELF_TEST_FAILED{-62};
+constexpr brenq_status BRENQ_WRONG_STATE{-63};  // running already, not running, still referenced
+constexpr brenq_status BRENQ_NOT_AVAILABLE{-64};
+constexpr brenq_status BRENQ_API_TOO_NEW{-65};
 
 enum brenq_mac_type : uint32_t {
     BRENQ_MAC_NONE = 0,

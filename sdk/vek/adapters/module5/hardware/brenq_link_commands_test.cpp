@@ -152,7 +152,7 @@ TEST(BrenqFlowControl, SaysWhichStepFailed) {
     const struct {
         uint16_t opcode;
         uint32_t refusals;
-        brenq_status status;
+        int32_t status;
         uint8_t failures;
         uint64_t milliseconds;
     } cases[] = {{0x0600, 1, -53, 1, 0},

@@ -167,7 +167,7 @@ brenq_status brenq_set_phy_led(brenq_hw* hw, bool on, uint16_t reg, uint32_t mod
     status = read_led(led, &unused);
     if (status == BRENQ_SUCCESS) status = light_led(led, on);
     if (status != BRENQ_SUCCESS) {
-        write_led(led, original);
+        (void)write_led(led, original);
         return status;
     }
     if ((mode & BRENQ_PHY_LED_APPLY_MODE) == 0) return BRENQ_SUCCESS;

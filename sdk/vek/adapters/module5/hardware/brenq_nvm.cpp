@@ -414,7 +414,7 @@ brenq_status brenq_calc_nvm_checksum(brenq_hw* hw, uint16_t* checksum) {
     if (status != BRENQ_SUCCESS) return status;
     uint16_t sum = 0;
     status = sum_shadow_ram(hw, static_cast<uint16_t*>(sector.address), &sum);
-    brenq_free_virt_mem(hw, &sector);
+    (void)brenq_free_virt_mem(hw, &sector);
     if (status != BRENQ_SUCCESS) return BRENQ_BAD_CHECKSUM;
     *checksum = BRENQ_NVM_CHECKSUM_TOTAL - sum;
     return BRENQ_SUCCESS;

@@ -59,7 +59,7 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
         const char* what;
         uint32_t held_ms;
         void (*prepare)(B bench);
-        brenq_status status;
+        int32_t status;
         uint64_t milliseconds;
     } cases[] = {
         {"free", 0, [](B) {}, 0, 0},
@@ -79,7 +79,7 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
         BRENQ_HW_BENCH bench;
         BrenqModelOtherAgentHoldsNvm(bench.Device, c.held_ms);
         c.prepare(bench);
-        brenq_status status = 1;
+        int32_t status = 1;
         EXPECT_NEAR(
             MillisecondsOf([&] { status = brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_WRITE); }),
             c.milliseconds, 40);
@@ -302,7 +302,7 @@ TEST(BrenqNvmCompletion, SucceedsOnlyForItsOwnGoodEvent) {
 
 TEST(BrenqNvmCompletion, EndsOnAStoppedQueue) {
     BRENQ_HW_BENCH bench;
-    brenq_adminq_stop(bench.Hw);
+    (void)brenq_adminq_stop(bench.Hw);
     EXPECT_EQ(_VekBrenqWaitForNvmUpdateCompletion(bench.Handle, 0, 0, 0),
               VEK_ADMINQ_COMMAND_FAILED);
 }
@@ -312,7 +312,7 @@ TEST(BrenqNvm, ReadsThePartNumber) {
         const char* what;
         uint16_t flag, pointer, length;
         uint32_t size;
-        brenq_status status;
+        int32_t status;
         const char* text;
     } cases[] = {
         {"fits exactly", 0xFAFA, 0x7FFD, 3, 5, 0, "AB12"},

@@ -12,7 +12,7 @@ TEST(BrenqSelfTests, TheRegisterTestReachesAsFarAsTheFunctionsCapabilities) {
         uint32_t vectors;
         uint32_t offset;
         uint32_t dead_bit;
-        brenq_status status;
+        int32_t status;
     } cases[] = {
         {"last queue", 8, 0x104000 + 4 * 63, 0x8000, -62},
         {"behind it", 8, 0x104000 + 4 * 64, 0x8000, 0},

@@ -210,7 +210,7 @@ VEK_STATUS _VekBrenqMoveReceiveQueueResources(VEK_ADAPTER_HANDLE handle, uint32_
     // Else the source would go on writing into a ring that the target fills, and may free.
     const VEK_STATUS status = _VekBrenqDisableRxQueue(handle, source);
     if (status != VEK_SUCCESS) return status;
-    brenq_clear_lan_rx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(source));
+    (void)brenq_clear_lan_rx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(source));
 
     *to = *from;
     *from = {};
@@ -246,7 +246,7 @@ VEK_STATUS _VekBrenqFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uin
     brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     if (IsStillEnabled(handle, queue, BRENQ_TRANSMIT, __func__)) return VEK_QUEUE_DISABLE_FAILED;
-    brenq_clear_lan_tx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
+    (void)brenq_clear_lan_tx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
     FreeTransmitMemory(handle, ring, queue);
     return VEK_SUCCESS;
 }
@@ -255,7 +255,7 @@ VEK_STATUS _VekBrenqFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint
     brenq_queue_ring* ring = _VekBrenqRxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     if (IsStillEnabled(handle, queue, BRENQ_RECEIVE, __func__)) return VEK_QUEUE_DISABLE_FAILED;
-    brenq_clear_lan_rx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
+    (void)brenq_clear_lan_rx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
     FreeReceiveMemory(handle, ring);
     return VEK_SUCCESS;
 }

@@ -105,19 +105,24 @@ bool VekIsTraceEnabled(VEK_DEBUG_MASK categories) {
     return (categories & (masks[mask_depth] | sdk_log_mask)) != 0;
 }
 
-uint32_t VekDebugPrint(VEK_DEBUG_MASK categories, const char* format, ...) {
-    if (!VekIsTraceEnabled(categories)) return 0;
+void VekDebugPrintList(VEK_DEBUG_MASK categories, const char* format, va_list arguments) {
+    if (!VekIsTraceEnabled(categories)) return;
     const uint64_t ticks_per_ms = VekGetTimeStampsPerMillisecond();
     VekAcquireSpinLock(&print_lock);
     char line[kLineSize];
     const size_t prefix = FormatPrefix(line, categories, ticks_per_ms);
-    va_list arguments;
-    va_start(arguments, format);
     FormatTextList(line + prefix, sizeof line - prefix, format, arguments);
-    va_end(arguments);
     Output(line);
     if (sdk_log_is_on && sdk_log != nullptr) Append(sdk_log, line);
     VekReleaseSpinLock(&print_lock);
+}
+
+uint32_t VekDebugPrint(VEK_DEBUG_MASK categories, const char* format, ...) {
+    if (!VekIsTraceEnabled(categories)) return 0;
+    va_list arguments;
+    va_start(arguments, format);
+    VekDebugPrintList(categories, format, arguments);
+    va_end(arguments);
     return 0;
 }
 

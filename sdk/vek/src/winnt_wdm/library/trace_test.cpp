@@ -49,6 +49,17 @@ TEST(Trace, TakesItsMaskFromTheEnvironmentThenTheRegistry) {
     }
 }
 
+TEST(Trace, HandsOnAnyStatusAndTellsOnlyOfFailures) {
+    enum OTHER_STATUS : int32_t {};
+    COMPUTER computer;
+    VekSetDebugPrintMask(VEK_TRACE_INIT);
+    EXPECT_EQ(VekTraceFailure(VEK_SUCCESS, VEK_TRACE_INIT, "success\n"), VEK_SUCCESS);
+    EXPECT_EQ(VekTraceFailure(VEK_TIMEOUT, VEK_TRACE_OS, "off\n"), VEK_TIMEOUT);
+    EXPECT_EQ(TakeDebuggerText(), "");
+    EXPECT_EQ(VekTraceFailure(OTHER_STATUS{-3}, VEK_TRACE_INIT, "%s %d\n", "word", 7), -3);
+    EXPECT_TRUE(TakeDebuggerText().ends_with(": word 7\n"));
+}
+
 TEST(Trace, StampsAndCutsItsLines) {
     COMPUTER computer;
     // Stamps count from the first line of the process, which an earlier computer may have stamped.

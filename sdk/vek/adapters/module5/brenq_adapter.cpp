@@ -15,6 +15,7 @@
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/virtual/brenq_virtual_function.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -46,24 +47,22 @@ void CopyIds(const VEK_DEVICE_IDS& ids, brenq_hw* hw) {
     hw->revision_id = ids.RevisionId;
 }
 
-VEK_STATUS Refuse(VEK_STATUS status, const char* message) {
-    VekDebugPrint(VEK_TRACE_INIT, "%s", message);
-    return status;
-}
-
 VEK_STATUS AllocatePrivateArea(VEK_ADAPTER_HANDLE handle) {
     auto* brenq = VekAllocate<VEK_BRENQ_ADAPTER_INTERFACE>();
     handle->PrivateData = brenq;
     if (brenq == nullptr) {
-        return Refuse(VEK_ALLOCATION_FAILED, "Failed to allocate adapter interface\n");
+        return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_INIT,
+                               "Failed to allocate adapter interface\n");
     }
     brenq->RdmaDevice = VekAllocate<wardel_sc_dev>();
     if (brenq->RdmaDevice == nullptr) {
-        return Refuse(VEK_ALLOCATION_FAILED, "Failed to allocate RDMA SC interface\n");
+        return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_INIT,
+                               "Failed to allocate RDMA SC interface\n");
     }
     brenq->RdmaDevice->hw = VekAllocate<wardel_hw>();
     if (brenq->RdmaDevice->hw == nullptr) {
-        return Refuse(VEK_ALLOCATION_FAILED, "Failed to allocate RDMA SC (HW part) interface\n");
+        return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_INIT,
+                               "Failed to allocate RDMA SC (HW part) interface\n");
     }
     brenq->RdmaDevice->hw->adapter = handle;
     return VEK_SUCCESS;
@@ -126,7 +125,8 @@ VEK_STATUS StartHardwareCode(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATIO
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     DescribeHardware(handle, location);
     if (brenq_init_shared_code(&brenq->Hw) == BRENQ_UNSUPPORTED_DEVICE) {
-        return Refuse(VEK_ADAPTER_INITIALIZATION_FAILED, "Device not supported by SharedCode.\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "Device not supported by SharedCode.\n");
     }
     // Direct access overrides refused NVM locks, so a failed read must not pass for it.
     const uint32_t mode = brenq_read_register(&brenq->Hw, BRENQ_DEBUG_MODE);
@@ -142,7 +142,7 @@ VEK_STATUS SetUpFlash(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqInitSerialFlashInterface(handle);
     const VEK_STATUS status = _VekBrenqMapAndIdFlash(handle);
     if (status == VEK_SUCCESS || VekIsDriverlessMode()) return VEK_SUCCESS;
-    return Refuse(status, "ERROR: Flash init/mapping failed.\n");
+    return VekTraceFailure(status, VEK_TRACE_INIT, "ERROR: Flash init/mapping failed.\n");
 }
 
 VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
@@ -150,12 +150,14 @@ VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
     if ((handle->InitFlags & VEK_INIT_ANY_USE) != 0) {
         const VEK_STATUS status = _VekBrenqInitializeAdminQAndCapabilities(handle);
         if (status != VEK_SUCCESS) {
-            return Refuse(status, "ERROR: Failed to initialized AQ or get capabilities.\n");
+            return VekTraceFailure(status, VEK_TRACE_INIT,
+                                   "ERROR: Failed to initialized AQ or get capabilities.\n");
         }
     }
     const VEK_STATUS status = _VekBrenqInitializeQueueStructures(handle);
     if (status == VEK_SUCCESS) return VEK_SUCCESS;
-    return Refuse(status, "ERROR: Failed to initialized Tx/Rx structures.\n");
+    return VekTraceFailure(status, VEK_TRACE_INIT,
+                           "ERROR: Failed to initialized Tx/Rx structures.\n");
 }
 
 void LookForExternalPhy(VEK_ADAPTER_HANDLE handle) {
@@ -175,7 +177,8 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location, 
     // The shadow RAM is part of the flash: one kind of access brings the other.
     handle->InitFlags = (flags & kNvmAccess) != 0 ? flags | kNvmAccess : flags;
     if (!_VekBrenqSetMacTypeFromIds(handle)) {
-        return Refuse(VEK_ADAPTER_INITIALIZATION_FAILED, "Mac not supported\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "Mac not supported\n");
     }
     if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) handle->SidebandAccess = 1;
 
@@ -266,7 +269,7 @@ VEK_STATUS _VekBrenqInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_INIT, "Entering %s: PF%d\n", __func__,
                   GetBits(location.Slot, PCI_SLOT_FUNCTION));
     if (handle == nullptr || !_VekIsAdapterHandleValid(*handle)) {
-        return Refuse(VEK_INVALID_HANDLE, "Invalid adapter handle\n");
+        return VekTraceFailure(VEK_INVALID_HANDLE, VEK_TRACE_INIT, "Invalid adapter handle\n");
     }
     if ((init_flags & VEK_INIT_REGISTERS_BY_PORTS) != 0) return VEK_INVALID_PARAMETER;
 

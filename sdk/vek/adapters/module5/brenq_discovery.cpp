@@ -9,6 +9,7 @@
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_alt_ram_commands.h"
 #include "module5/hardware/brenq_capabilities.h"
+#include "vek/os.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -25,11 +26,6 @@ struct SWITCH_CONFIGURATION {
     brenq_switch_element Elements[kMaxSwitchElements];
 };
 static_assert(sizeof(SWITCH_CONFIGURATION) == 512);
-
-VEK_STATUS Fail(const char* message) {
-    VekDebugPrint(VEK_TRACE_INIT, "%s", message);
-    return VEK_ADAPTER_INITIALIZATION_FAILED;
-}
 
 // Null for the version that this code was written for.
 const char* ApiVersionNote(const brenq_adminq_info& aq) {
@@ -90,9 +86,12 @@ VEK_STATUS CloseAltRamIfReportedOpen(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS status = _VekBrenqCloseAltRamConfiguration(handle);
     if (status != VEK_SUCCESS) return status;
     if (_VekBrenqDiscoverCapabilities(handle, BRENQ_DEVICE_CAPABILITIES) != VEK_SUCCESS) {
-        return Fail("Device Capability discovery failed after closing Alt RAM config\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "Device Capability discovery failed after closing Alt RAM config\n");
     }
-    return IsAltRamOpen(device) ? Fail("Closing AltRAM configuration failed.\n") : VEK_SUCCESS;
+    return IsAltRamOpen(device) ? VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                                                  "Closing AltRAM configuration failed.\n")
+                                : VEK_SUCCESS;
 }
 
 // The firmware builds the switch only once the alternate RAM is complete.
@@ -105,7 +104,10 @@ VEK_STATUS DiscoverSwitch(VEK_ADAPTER_HANDLE handle) {
         if (status != VEK_SUCCESS) return status;
         status = _VekBrenqGetSwitchConfiguration(handle);
     }
-    return status == VEK_SUCCESS ? status : Fail("Switch configuration discovery failed\n");
+    return status == VEK_SUCCESS
+               ? status
+               : VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                                 "Switch configuration discovery failed\n");
 }
 
 VEK_STATUS SwitchCommandStatus(const brenq_hw& hw, brenq_status result) {
@@ -171,10 +173,12 @@ VEK_STATUS _VekBrenqInitializeAdminQAndCapabilities(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) return CanGoOnWithoutAdminQ(handle, status) ? VEK_SUCCESS : status;
 
     if (_VekBrenqDiscoverCapabilities(handle, BRENQ_DEVICE_CAPABILITIES) != VEK_SUCCESS) {
-        return Fail("Device Capability discovery failed\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "Device Capability discovery failed\n");
     }
     if (_VekBrenqDiscoverCapabilities(handle, BRENQ_FUNCTION_CAPABILITIES) != VEK_SUCCESS) {
-        return Fail("PF Capability discovery failed\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "PF Capability discovery failed\n");
     }
     if (!brenq->AdminQInitialized || aq.tools_queue) return VEK_SUCCESS;
     return DiscoverSwitch(handle);
@@ -219,7 +223,8 @@ VEK_STATUS _VekBrenqCloseAltRamConfiguration(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering %s.\n", __func__);
     bool reset_needed = false;
     if (brenq_aq_alt_ram_finish_config(_VekBrenqHw(handle), 0, &reset_needed) != BRENQ_SUCCESS) {
-        return Fail("Can't finish AltRAM configuration.\n");
+        return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "Can't finish AltRAM configuration.\n");
     }
     if (reset_needed) (void)_VekBrenqPerformHardwareReset(handle, BRENQ_RESET_GLOBAL);
     return VEK_SUCCESS;

@@ -14,6 +14,7 @@
 #include "module5/traffic/brenq_queues.h"
 #include "module5/traffic/brenq_rss.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -49,10 +50,8 @@ bool HasFlag(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flag) {
 }
 
 VEK_STATUS Report(const char* caller, const char* what, VEK_STATUS status) {
-    if (status != VEK_SUCCESS) {
-        VekDebugPrint(kTraceError, "%s: %s 0x%X\n", caller, what, static_cast<uint32_t>(status));
-    }
-    return status;
+    return VekTraceFailure(status, kTraceError, "%s: %s 0x%X\n", caller, what,
+                           static_cast<uint32_t>(status));
 }
 
 // `failure` unless `result` is a success.

@@ -14,13 +14,14 @@ VEK_STATUS UpdateField(VEK_ADAPTER_HANDLE handle, uint32_t reg, const REGISTER_S
 
 VEK_STATUS WaitForField(VEK_ADAPTER_HANDLE handle, uint32_t reg, const REGISTER_STEP& step) {
     const uint32_t pause = step.Pause > 0 ? step.Pause : 1;
-    for (uint64_t waited = 0;; waited += pause) {
+    const uint64_t pauses = (uint64_t{step.Time} + pause - 1) / pause;
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, pauses + 1, pause, [&] {
         uint32_t value = 0;
-        const VEK_STATUS status = VekReadMacRegister32(handle, reg, &value);
-        if (status != VEK_SUCCESS || GetBits(value, step.Field) == step.Value) return status;
-        if (waited >= step.Time) return VEK_TIMEOUT;
-        VekDelayMicroseconds(pause);
-    }
+        status = VekReadMacRegister32(handle, reg, &value);
+        return status != VEK_SUCCESS || GetBits(value, step.Field) == step.Value;
+    });
+    return over ? status : VEK_TIMEOUT;
 }
 
 VEK_STATUS PlayStep(VEK_ADAPTER_HANDLE handle, uint32_t reg, const REGISTER_STEP& step) {

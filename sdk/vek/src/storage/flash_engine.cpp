@@ -116,17 +116,16 @@ VEK_STATUS ReadValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value) {
 }  // namespace
 
 VEK_STATUS _VekFlswWaitForDone(VEK_ADAPTER_HANDLE handle, bool* busy) {
-    for (uint32_t poll = 0; poll < kDonePolls; poll++) {
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kDonePolls, 1, [&] {
         uint32_t control = 0;
-        const VEK_STATUS status =
-            VekReadMacRegister32(handle, handle->Flash.Flsw.Control, &control);
+        status = VekReadMacRegister32(handle, handle->Flash.Flsw.Control, &control);
         if (busy != nullptr) {
             *busy = GetBits(control, CONTROL_BUSY) && !GetBits(control, CONTROL_WORKING);
         }
-        if (status != VEK_SUCCESS || GetBits(control, CONTROL_STATE) == STATE_DONE) return status;
-        VekDelayMicroseconds(1);
-    }
-    return VEK_TIMEOUT;
+        return status != VEK_SUCCESS || GetBits(control, CONTROL_STATE) == STATE_DONE;
+    });
+    return over ? status : VEK_TIMEOUT;
 }
 
 VEK_STATUS _VekFlswIssueCommand(VEK_ADAPTER_HANDLE handle, uint32_t opcode, uint32_t address) {

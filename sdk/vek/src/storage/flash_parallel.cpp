@@ -6,6 +6,7 @@
 #include "adapter.h"
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -104,11 +105,8 @@ void SendJedecCommand(VEK_ADAPTER_HANDLE handle, uint8_t command) {
 
 // Each toggle-bit wait comes after a pause. False: the part is still busy after the last one.
 bool Settles(VEK_ADAPTER_HANDLE handle, uint32_t waits) {
-    for (uint32_t wait = 0; wait < waits; wait++) {
-        VekDelayMicroseconds(kJedecPauseUs);
-        if (_VekParallelFlashWaitToggle(handle) == VEK_SUCCESS) return true;
-    }
-    return false;
+    return VekPoll(POLL_ORDER::PAUSE_THEN_READ, waits, kJedecPauseUs,
+                   [&] { return _VekParallelFlashWaitToggle(handle) == VEK_SUCCESS; });
 }
 
 // The offset of the first byte that does not read as erased, else `size`.
@@ -147,11 +145,8 @@ bool ProgramJedecByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value)
     SendJedecCommand(handle, JEDEC_PROGRAM);
     Put(handle, offset, value);
     if (!Settles(handle, kByteWaits)) return false;
-    for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
-        if (Holds(handle, offset, value)) return true;
-        VekDelayMicroseconds(kJedecPauseUs);
-    }
-    return false;
+    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, FLASH_PROGRAM_TRIES, kJedecPauseUs,
+                   [&] { return Holds(handle, offset, value); });
 }
 
 bool ProgramJedecPage(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t start,
@@ -217,15 +212,15 @@ bool _VekIsFlashNotBlank(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekParallelFlashWaitToggle(VEK_ADAPTER_HANDLE handle) {
-    for (uint32_t poll = 0; poll < kTogglePolls; poll++) {
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kTogglePolls, kCommandUs, [&] {
         uint8_t first = 0;
         uint8_t second = 0;
-        VEK_STATUS status = VekReadFlash8(handle, 0, &first);
+        status = VekReadFlash8(handle, 0, &first);
         if (status == VEK_SUCCESS) status = VekReadFlash8(handle, 0, &second);
-        if (status != VEK_SUCCESS || ((first ^ second) & TOGGLE_BIT) == 0) return status;
-        VekDelayMicroseconds(kCommandUs);
-    }
-    return VEK_FLASH_WRITE_FAILED;
+        return status != VEK_SUCCESS || ((first ^ second) & TOGGLE_BIT) == 0;
+    });
+    return over ? status : VEK_FLASH_WRITE_FAILED;
 }
 
 VEK_STATUS _VekParallelFlashEraseImage(VEK_ADAPTER_HANDLE handle) {

@@ -2,6 +2,7 @@
 
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -100,12 +101,13 @@ void SerialEnableWriting(SERIAL_BUS* bus) {
 
 uint8_t SerialWaitWhileBusy(SERIAL_BUS* bus, uint32_t polls, uint32_t pause_microseconds) {
     uint8_t status = SERIAL_STATUS_BUSY;
-    for (uint32_t poll = 0; poll < polls && (status & SERIAL_STATUS_BUSY) != 0; poll++) {
-        VekDelayMicroseconds(pause_microseconds);
+    (void)VekPoll(POLL_ORDER::PAUSE_THEN_READ, polls, pause_microseconds, [&] {
         SerialBegin(bus, SERIAL_READ_STATUS);
         status = SerialReceive(bus);
-        if (SerialEnd(bus) != VEK_SUCCESS) return SERIAL_STATUS_BUSY;
-    }
+        if (SerialEnd(bus) == VEK_SUCCESS) return (status & SERIAL_STATUS_BUSY) == 0;
+        status = SERIAL_STATUS_BUSY;
+        return true;
+    });
     return status;
 }
 

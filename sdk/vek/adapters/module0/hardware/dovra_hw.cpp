@@ -210,8 +210,7 @@ constexpr DEVICE kDevices[] = {
 
 dovra_status Fail(dovra_status status, const char* text,
                   const char* function = __builtin_FUNCTION()) {
-    VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
-    return status;
+    return VekTraceFailure(status, VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
 }
 
 bool SetUpSubFamily(dovra_hw* hw) {

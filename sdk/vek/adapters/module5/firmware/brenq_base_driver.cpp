@@ -7,6 +7,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "vek/base_driver.h"
 #include "vek/operations.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -18,11 +19,6 @@ constexpr uint32_t kAdminPauseMs = 5;
 constexpr uint32_t kWriteSingle = 3;
 constexpr uint32_t kUpdateChecksum = 4;
 
-VEK_STATUS Traced(VEK_STATUS status, VEK_DEBUG_MASK categories, const char* message_of_failure) {
-    if (status != VEK_SUCCESS) VekDebugPrint(categories, "%s", message_of_failure);
-    return status;
-}
-
 void TraceEntry(const char* function = __builtin_FUNCTION()) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering %s.\n", function);
 }
@@ -30,8 +26,8 @@ void TraceEntry(const char* function = __builtin_FUNCTION()) {
 // ---- Admin commands. A `block` is a descriptor with room for `length` bytes of data behind it.
 
 VEK_STATUS WaitUntilIdle(VEK_ADAPTER_HANDLE handle) {
-    return Traced(_VekBrenqBaseDriverWaitUntilReady(handle), kAdminTrace,
-                  "Error - previous operation was not completed.\n");
+    return VekTraceFailure(_VekBrenqBaseDriverWaitUntilReady(handle), kAdminTrace,
+                           "Error - previous operation was not completed.\n");
 }
 
 VEK_STATUS PassBlock(VEK_ADAPTER_HANDLE handle, const brenq_aq_desc* block, uint16_t length) {
@@ -40,8 +36,8 @@ VEK_STATUS PassBlock(VEK_ADAPTER_HANDLE handle, const brenq_aq_desc* block, uint
                       block->opcode, length);
         return VekBaseDriverSendAdminCommand(handle, block, sizeof *block + length);
     };
-    return Traced(_VekBrenqBaseDriverRetry(send, kAdminTries, kAdminPauseMs), kAdminTrace,
-                  "Error - Can't execute AQ command via Base Driver.\n");
+    return VekTraceFailure(_VekBrenqBaseDriverRetry(send, kAdminTries, kAdminPauseMs), kAdminTrace,
+                           "Error - Can't execute AQ command via Base Driver.\n");
 }
 
 VEK_STATUS FetchBlock(VEK_ADAPTER_HANDLE handle, brenq_aq_desc* block, uint16_t length) {
@@ -53,16 +49,17 @@ VEK_STATUS FetchBlock(VEK_ADAPTER_HANDLE handle, brenq_aq_desc* block, uint16_t 
 // The descriptor alone comes first: it tells how much data there is to fetch.
 VEK_STATUS FetchAnswer(VEK_ADAPTER_HANDLE handle, brenq_aq_desc* block, uint16_t length) {
     const VEK_STATUS status =
-        Traced(FetchBlock(handle, block, 0), kAdminTrace,
-               "Error - Can't read write-back AQ descriptor via Base Driver.\n");
+        VekTraceFailure(FetchBlock(handle, block, 0), kAdminTrace,
+                        "Error - Can't read write-back AQ descriptor via Base Driver.\n");
     if (status != VEK_SUCCESS) return status;
     length = std::min(length, block->datalen);
     VekDebugPrint(
         kAdminTrace,
         "Get AQ command 0x%04X writeback-descriptor via Base Driver, data length: 0x%d.\n",
         block->opcode, length);
-    return Traced(FetchBlock(handle, block, length), kAdminTrace,
-                  "Error - Can't read write-back AQ descriptor with data via Base Driver.\n");
+    return VekTraceFailure(
+        FetchBlock(handle, block, length), kAdminTrace,
+        "Error - Can't read write-back AQ descriptor with data via Base Driver.\n");
 }
 
 VEK_STATUS Exchange(VEK_ADAPTER_HANDLE handle, brenq_aq_desc* block, uint16_t length, bool wait) {
@@ -76,18 +73,18 @@ VEK_STATUS Exchange(VEK_ADAPTER_HANDLE handle, brenq_aq_desc* block, uint16_t le
 // ---- The shadow RAM
 
 VEK_STATUS RefuseParameter() {
-    return Traced(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM, "Error: Invalid parameter.\n");
+    return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM, "Error: Invalid parameter.\n");
 }
 
 VEK_STATUS CheckRange(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t count,
                       const char* message = "Error: Offset is beyond Eeprom limit.\n") {
     uint32_t size = 0;
     if (VekGetEepromSize(handle, &size) != VEK_SUCCESS) {
-        return Traced(VEK_EEPROM_SIZE_INCORRECT, VEK_TRACE_EEPROM,
-                      "Error: Can not retrieve Eeprom size.\n");
+        return VekTraceFailure(VEK_EEPROM_SIZE_INCORRECT, VEK_TRACE_EEPROM,
+                               "Error: Can not retrieve Eeprom size.\n");
     }
     if (uint64_t{word} + count <= size) return VEK_SUCCESS;
-    return Traced(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM, message);
+    return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM, "%s", message);
 }
 
 VEK_STATUS WriteWord(VEK_ADAPTER_HANDLE handle, uint32_t command, uint32_t word, uint16_t value) {
@@ -103,9 +100,10 @@ VEK_STATUS _VekBrenqBaseDriverSendAdminCommand(VEK_ADAPTER_HANDLE handle, brenq_
     if (sent != 0 && buffer == nullptr) return VEK_INVALID_PARAMETER;
     auto* block = static_cast<brenq_aq_desc*>(VekAllocateMemory(sizeof *descriptor + sent));
     if (block == nullptr) {
-        return Traced(VEK_ALLOCATION_FAILED, kAdminTrace,
-                      "Error - Can't allocate memory for AQ descriptor buffer for communication "
-                      "with Base Driver.\n");
+        return VekTraceFailure(
+            VEK_ALLOCATION_FAILED, kAdminTrace,
+            "Error - Can't allocate memory for AQ descriptor buffer for communication "
+            "with Base Driver.\n");
     }
     *block = *descriptor;
     block->datalen = sent;
@@ -158,19 +156,19 @@ VEK_STATUS _VekBrenqBaseDriverUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     VEK_STATUS status =
         WriteWord(handle, BRENQ_BASE_DRIVER_FURTHER_WRITE, BRENQ_NVM_WORD_CHECKSUM, total);
     if (status != VEK_SUCCESS) {
-        return Traced(status, VEK_TRACE_FLASH, "Error: Timeout while sending IOCLT.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Timeout while sending IOCLT.\n");
     }
     status = _VekBrenqBaseDriverWaitUntilComplete(handle);
     if (status != VEK_SUCCESS) {
-        return Traced(status, VEK_TRACE_FLASH, "Error: Waiting for completion timeout.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Waiting for completion timeout.\n");
     }
     status = _VekBrenqBaseDriverRetry([&] {
         return VekBaseDriverNvmCommand(handle, kUpdateChecksum, BRENQ_NVM_MODULE_SHADOW_RAM, 0,
                                        &total, 1);
     });
     if (status != VEK_SUCCESS) {
-        return Traced(status, VEK_TRACE_FLASH, "Error: Can't update EEPROM checksum.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Can't update EEPROM checksum.\n");
     }
-    return Traced(_VekBrenqBaseDriverWaitUntilComplete(handle), VEK_TRACE_FLASH,
-                  "Error: Waiting for checksum update completion timeout.\n");
+    return VekTraceFailure(_VekBrenqBaseDriverWaitUntilComplete(handle), VEK_TRACE_FLASH,
+                           "Error: Waiting for checksum update completion timeout.\n");
 }

@@ -6,6 +6,7 @@
 
 #include "vek/os.h"
 #include "vek/records.h"
+#include "vek/registers.h"
 #include "vek/status.h"
 
 struct brenq_aq_desc;
@@ -15,11 +16,11 @@ struct brenq_aq_desc;
 template <typename Request>
 VEK_STATUS _VekBrenqBaseDriverRetry(Request request, uint32_t tries = 1800,
                                     uint32_t pause_ms = 100) {
-    VEK_STATUS status = request();
-    for (uint32_t made = 1; status == VEK_FLASH_BUSY && made < tries; ++made) {
-        VekDelayMilliseconds(pause_ms);
+    VEK_STATUS status = VEK_FLASH_BUSY;
+    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, tries, pause_ms * 1000, [&] {
         status = request();
-    }
+        return status != VEK_FLASH_BUSY;
+    });
     return status;
 }
 

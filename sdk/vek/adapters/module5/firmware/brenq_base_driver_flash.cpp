@@ -4,12 +4,13 @@
 
 #include "module5/brenq_life_cycle.h"
 #include "module5/firmware/brenq_base_driver.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_module_transfer.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "storage/image_helpers.h"
 #include "vek/base_driver.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -29,8 +30,8 @@ constexpr uint32_t kCompleteStepUs = 100'000;
 constexpr uint32_t kPauseAfterLostResetMs = 5000;
 
 VEK_STATUS GetModuleSize(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t* size) {
-    return TraceFlashFailure(_VekBrenqGetFlashModuleSize(handle, module, size),
-                             "Error: Can not retrieve module size.\n");
+    return VekTraceFailure(_VekBrenqGetFlashModuleSize(handle, module, size), VEK_TRACE_FLASH,
+                           "Error: Can not retrieve module size.\n");
 }
 
 VEK_STATUS GetPointerWord(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* pointer_word) {
@@ -69,8 +70,8 @@ VEK_STATUS FindActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t* offset) {
         *offset = bank;
         return VEK_SUCCESS;
     }
-    return TraceFlashFailure(VEK_NO_EEPROM,
-                             "Error: Can't read number of active Shadow RAM bank.\n");
+    return VekTraceFailure(VEK_NO_EEPROM, VEK_TRACE_FLASH,
+                           "Error: Can't read number of active Shadow RAM bank.\n");
 }
 
 VEK_STATUS ReadPages(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t pointer_word,
@@ -79,9 +80,9 @@ VEK_STATUS ReadPages(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t pointer
         const uint32_t piece = _VekBrenqLengthInFlashPage(offset + done, length - done);
         const VEK_STATUS status = Read(handle, pointer_word, offset + done, buffer + done, piece);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status,
-                                     "Error: Can not read Flash Module %d, page %d (offset: %d).\n",
-                                     module, page, offset + done);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "Error: Can not read Flash Module %d, page %d (offset: %d).\n",
+                                   module, page, offset + done);
         }
         done += piece;
     }
@@ -98,8 +99,8 @@ VEK_STATUS Send(VEK_ADAPTER_HANDLE handle, uint32_t phase, uint8_t pointer_word,
 
 VEK_STATUS CheckSupport(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     if (VekIsFlashModuleSupported(handle, module)) return VEK_SUCCESS;
-    return TraceFlashFailure(VEK_WRONG_MODULE_FOR_DEVICE,
-                             "Error: Flash Module %d is not supported by this device.\n", module);
+    return VekTraceFailure(VEK_WRONG_MODULE_FOR_DEVICE, VEK_TRACE_FLASH,
+                           "Error: Flash Module %d is not supported by this device.\n", module);
 }
 
 VEK_STATUS CheckWholeModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
@@ -110,11 +111,10 @@ VEK_STATUS CheckWholeModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t
     uint32_t size = 0;
     status = GetModuleSize(handle, module, &size);
     if (status != VEK_SUCCESS || (data != nullptr && offset == 0 && length == size)) return status;
-    return TraceFlashFailure(
-        VEK_INVALID_PARAMETER,
-        "Error: Data buffer wrong size or buffer doesn't exist, buffer address "
-        "%X buffer size: %X, module size %X.\n",
-        static_cast<uint32_t>(reinterpret_cast<uintptr_t>(data)), length, size);
+    return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                           "Error: Data buffer wrong size or buffer doesn't exist, buffer address "
+                           "%X buffer size: %X, module size %X.\n",
+                           static_cast<uint32_t>(reinterpret_cast<uintptr_t>(data)), length, size);
 }
 
 // A module consists of whole pages.
@@ -129,8 +129,8 @@ VEK_STATUS WritePages(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t pointe
                                  offset, data + offset, BRENQ_FLASH_PAGE_SIZE);
         if (status != VEK_SUCCESS) {
             (void)_VekBrenqBaseDriverFinishNvmUpdate(handle, static_cast<uint8_t>(module));
-            return TraceFlashFailure(status, "Error: Can not write Flash %d, offset: %d.\n", module,
-                                     offset);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "Error: Can not write Flash %d, offset: %d.\n", module, offset);
         }
         if (!last) status = _VekBrenqBaseDriverWaitUntilReady(handle);
         if (status != VEK_SUCCESS) return status;
@@ -153,21 +153,23 @@ VEK_STATUS WaitUntilWritten(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     VekDebugPrint(VEK_TRACE_FLASH, "Waiting for update module 0x%X completion.\n", module);
     const VEK_STATUS status = _VekBrenqBaseDriverWaitUntilComplete(handle);
     if (status == VEK_TIMEOUT) {
-        return TraceFlashFailure(status, "Error: Waiting for completion timeout.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Waiting for completion timeout.\n");
     }
-    return TraceFlashFailure(
-        status, "Error: Can't finish waiting for completion - error 0x%X occus.\n", status);
+    return VekTraceFailure(status, VEK_TRACE_FLASH,
+                           "Error: Can't finish waiting for completion - error 0x%X occus.\n",
+                           status);
 }
 
 VEK_STATUS GetFpaPointerWord(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* pointer_word) {
     uint32_t fpa = BRENQ_MODULE_NONE;
     const VEK_STATUS status = _VekBrenqGetFpaModule(handle, module, &fpa);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status,
-                                 "Error: Can not retrieve FPA type for specified module.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "Error: Can not retrieve FPA type for specified module.\n");
     }
-    return TraceFlashFailure(_VekBrenqGetFlashModulePointer(handle, fpa, pointer_word),
-                             "Error: Can not retrieve module pointer for specified FPA.\n");
+    return VekTraceFailure(_VekBrenqGetFlashModulePointer(handle, fpa, pointer_word),
+                           VEK_TRACE_FLASH,
+                           "Error: Can not retrieve module pointer for specified FPA.\n");
 }
 
 }  // namespace
@@ -185,7 +187,7 @@ VEK_STATUS _VekBrenqBaseDriverGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* 
         VekDebugPrint(VEK_TRACE_FLASH, "Read flash size is %d.\n", candidate);
         return VEK_SUCCESS;
     }
-    return TraceFlashFailure(VEK_NO_FLASH, "Error. Flash doesn't exist.\n");
+    return VekTraceFailure(VEK_NO_FLASH, VEK_TRACE_FLASH, "Error. Flash doesn't exist.\n");
 }
 
 VEK_STATUS _VekBrenqBaseDriverReadFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset,
@@ -219,19 +221,22 @@ VEK_STATUS _VekBrenqBaseDriverReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t*
     uint32_t size = 0;
     VEK_STATUS status = VekGetFlashSize(handle, &size);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "Error: Can not retrieve flash size.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Can not retrieve flash size.\n");
     }
     const bool fits = *length >= size;
     *length = size;
-    if (!fits) return TraceFlashFailure(VEK_NOT_ENOUGH_SPACE, "Error: Buffer is too small.\n");
+    if (!fits)
+        return VekTraceFailure(VEK_NOT_ENOUGH_SPACE, VEK_TRACE_FLASH,
+                               "Error: Buffer is too small.\n");
 
     const uint32_t pages = size / BRENQ_FLASH_PAGE_SIZE;
     for (uint32_t page = 0; page < pages; ++page) {
         const uint32_t offset = page * BRENQ_FLASH_PAGE_SIZE;
         status = Read(handle, kWholeFlash, offset, buffer + offset, BRENQ_FLASH_PAGE_SIZE);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "Error: Can not read Flash page %d (offset: %d).\n",
-                                     page, offset);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "Error: Can not read Flash page %d (offset: %d).\n", page,
+                                   offset);
         }
         ReportProgress(progress, page, pages);
     }
@@ -257,9 +262,9 @@ VEK_STATUS _VekBrenqBaseDriverUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint3
                                                 uint32_t offset, uint8_t* data, uint32_t length) {
     VEK_STATUS status = _VekBrenqBaseDriverWaitUntilReady(handle);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status,
-                                 "Waiting for driver readiness failed, probably driver is not "
-                                 "supporting extended communication.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "Waiting for driver readiness failed, probably driver is not "
+                               "supporting extended communication.\n");
     }
     // Before the erase, which on a flat NVM takes the module itself.
     status = CheckWholeModule(handle, module, offset, data, length);
@@ -281,9 +286,10 @@ VEK_STATUS _VekBrenqBaseDriverEraseFlashModule(VEK_ADAPTER_HANDLE handle, uint32
     status = _VekBrenqBaseDriverRetry([&] {
         return VekBaseDriverEraseNvmModule(handle, fpa_pointer, size / BRENQ_FLASH_PAGE_SIZE);
     });
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Error: Can not erase FPA.\n");
-    return TraceFlashFailure(_VekBrenqBaseDriverWaitUntilComplete(handle),
-                             "Error: Timeout waiting for erase completion.\n");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Can not erase FPA.\n");
+    return VekTraceFailure(_VekBrenqBaseDriverWaitUntilComplete(handle), VEK_TRACE_FLASH,
+                           "Error: Timeout waiting for erase completion.\n");
 }
 
 VEK_STATUS _VekBrenqBaseDriverWriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,
@@ -294,7 +300,7 @@ VEK_STATUS _VekBrenqBaseDriverWriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32
     uint8_t pointer_word = 0;
     status = GetPointerWord(handle, module, &pointer_word);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "Error: Can not get module pointer.\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Can not get module pointer.\n");
     }
     status = WritePages(handle, module, pointer_word, data, length);
     return status != VEK_SUCCESS ? status : WaitUntilWritten(handle, module);
@@ -323,25 +329,28 @@ VEK_STATUS _VekBrenqBaseDriverReadStatus(VEK_ADAPTER_HANDLE handle) {
                                       sizeof answer);
     });
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(VEK_IO_FAILURE, "Reading driver status failed with error 0x%X.\n",
-                                 status);
+        return VekTraceFailure(VEK_IO_FAILURE, VEK_TRACE_FLASH,
+                               "Reading driver status failed with error 0x%X.\n", status);
     }
     if (answer < std::size(kStatusByAnswer)) return kStatusByAnswer[answer];
-    return TraceFlashFailure(VEK_FLASH_READ_FAILED, "Unexpected status returned from driver.\n");
+    return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                           "Unexpected status returned from driver.\n");
 }
 
 VEK_STATUS _VekBrenqBaseDriverWaitForStatus(VEK_ADAPTER_HANDLE handle, uint32_t limit_ms,
                                             uint32_t step_us) {
     const uint64_t limit_us = uint64_t{limit_ms} * 1000;
     if (step_us == 0 || step_us > limit_us) return VEK_SUCCESS;
-    for (uint64_t waited = 0; waited < limit_us; waited += step_us) {
-        const VEK_STATUS status = _VekBrenqBaseDriverReadStatus(handle);
+    const uint64_t reads = (limit_us + step_us - 1) / step_us;
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, reads, step_us, [&] {
+        status = _VekBrenqBaseDriverReadStatus(handle);
         VekDebugPrint(VEK_TRACE_FLASH, "Returned status from driver 0x%X.\n", status);
-        if (status == VEK_FLASH_READ_ACTIVE || status == VEK_FLASH_WRITE_ACTIVE) return VEK_SUCCESS;
-        if (status != VEK_FLASH_READ_FAILED && status != VEK_FLASH_BUSY) return status;
-        VekDelayMicroseconds(step_us);
-    }
-    return VEK_TIMEOUT;
+        if (status == VEK_FLASH_READ_ACTIVE || status == VEK_FLASH_WRITE_ACTIVE)
+            status = VEK_SUCCESS;
+        return status != VEK_FLASH_READ_FAILED && status != VEK_FLASH_BUSY;
+    });
+    return over ? status : VEK_TIMEOUT;
 }
 
 VEK_STATUS _VekBrenqBaseDriverWaitUntilReady(VEK_ADAPTER_HANDLE handle) {

@@ -6,13 +6,13 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/flash/brenq_flash.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_integrated_flash.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_registers.h"
 #include "module5/shadow_ram/brenq_mac_addresses.h"
 #include "storage/image_helpers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -31,10 +31,6 @@ constexpr uint32_t kAlternateAutoLoadSection = 18;
 // 200 reads.
 constexpr REGISTER_STEP kWaitForSectorErase =
     WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_FL_BUSY, 0, 1'990'000, 10'000);
-
-VEK_STATUS FailIn(const char* function, VEK_STATUS status, const char* reason) {
-    return TraceFlashFailure(status, "%s: %s\n", function, reason);
-}
 
 // The number of the bank's word at a flash offset; past its words for an offset outside of it.
 uint32_t WordInBank(uint32_t base, uint32_t offset) {
@@ -84,13 +80,15 @@ VEK_STATUS ChangeWords(VEK_ADAPTER_HANDLE handle, std::span<const WORD_CHANGE> c
     SECTOR_BUFFER sector;
     for (size_t i = 0; i < changes.size(); ++i) {
         VEK_STATUS status = LoadSector(handle, changes[i].Offset, &sector);
-        if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", messages.ReadFailed);
+        if (status != VEK_SUCCESS)
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "%s", messages.ReadFailed);
         uint8_t* bytes = sector.At(changes[i].Offset);
         bytes[0] = static_cast<uint8_t>(changes[i].Value);
         bytes[1] = static_cast<uint8_t>(changes[i].Value >> 8);
         if (i + 1 < changes.size() && sector.Holds(changes[i + 1].Offset)) continue;
         status = StoreSector(handle, sector);
-        if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", messages.WriteFailed);
+        if (status != VEK_SUCCESS)
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "%s", messages.WriteFailed);
     }
     return VEK_SUCCESS;
 }
@@ -111,11 +109,12 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
     status = VekReadFlash16(handle, base + BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER * kWordBytes,
                             &pointer);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed to get Immediate Fiels module offset\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR: Failed to get Immediate Fiels module offset\n");
     }
     if (_VekBrenqPointsNowhere(pointer)) {
-        return _VekBrenqTraceNvmFailure(VEK_NOT_SUPPORTED_IN_MODE,
-                                        "ERROR: Invalid Immediate Field module pointer\n");
+        return VekTraceFailure(VEK_NOT_SUPPORTED_IN_MODE, VEK_TRACE_EEPROM,
+                               "ERROR: Invalid Immediate Field module pointer\n");
     }
     const bool in_bank = pointer < BRENQ_NVM_POINTER_COUNTS_SECTORS;
     const uint32_t module = in_bank ? base + pointer * kWordBytes
@@ -123,7 +122,8 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
     uint16_t length = 0;
     status = VekReadFlash16(handle, module, &length);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed to get Immediate Fiels module size\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR: Failed to get Immediate Fiels module size\n");
     }
     pairs->Start = module + kWordBytes;
     pairs->End = pairs->Start + length * kWordBytes;
@@ -139,7 +139,7 @@ VEK_STATUS FindFieldValue(VEK_ADAPTER_HANDLE handle, uint16_t field, uint32_t* v
     for (uint32_t id = pairs.Start; id + kWordBytes < pairs.End; id += 2 * kWordBytes) {
         status = LoadSector(handle, id, &sector);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "%s", kFieldMessages.ReadFailed);
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "%s", kFieldMessages.ReadFailed);
         }
         if (ImageWord(sector.At(id), 0) != field) continue;
         *value_offset = id + kWordBytes;
@@ -189,16 +189,20 @@ bool IsSectorOfPart(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
 
 VEK_STATUS _VekBrenqBlankFlashGetShadowRamOffset(VEK_ADAPTER_HANDLE handle, uint32_t* base) {
     if (base == nullptr) {
-        return TraceFlashFailure(VEK_INVALID_PARAMETER, "ERROR: Invalid parameter\n");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                               "ERROR: Invalid parameter\n");
     }
     uint16_t first = 0;
     VEK_STATUS status = VekReadFlash16(handle, 0, &first);
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: Flash read failed\n");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Flash read failed\n");
     uint16_t second = 0;
     status = VekReadFlash16(handle, BRENQ_NVM_BANK_SIZE, &second);
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "ERROR: flash read failed\n");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: flash read failed\n");
     if (_VekBrenqIsValidBank(first) && _VekBrenqIsValidBank(second)) {
-        return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "ERROR: both banks marked valid\n");
+        return VekTraceFailure(VEK_FLASH_INDEX_BAD, VEK_TRACE_FLASH,
+                               "ERROR: both banks marked valid\n");
     }
     *base = _VekBrenqIsValidBank(first) ? 0 : BRENQ_NVM_BANK_SIZE;
     return VEK_SUCCESS;
@@ -213,7 +217,9 @@ VEK_STATUS _VekBrenqGetAutoGeneratedPointerWord(VEK_ADAPTER_HANDLE handle, uint3
 
 VEK_STATUS _VekBrenqBlankFlashIsSectionInShadowRam(VEK_ADAPTER_HANDLE handle, uint16_t pointer,
                                                    uint32_t* sector) {
-    if (sector == nullptr) return FailIn(__func__, VEK_INVALID_PARAMETER, "invalid parameter");
+    if (sector == nullptr)
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH, "%s: invalid parameter\n",
+                               __func__);
     *sector =
         pointer < BRENQ_NVM_POINTER_COUNTS_SECTORS ? 0 : pointer - BRENQ_NVM_POINTER_COUNTS_SECTORS;
     return VEK_SUCCESS;
@@ -221,21 +227,30 @@ VEK_STATUS _VekBrenqBlankFlashIsSectionInShadowRam(VEK_ADAPTER_HANDLE handle, ui
 
 VEK_STATUS _VekBrenqBlankFlashGetSectionPointer(VEK_ADAPTER_HANDLE handle, uint32_t section,
                                                 uint32_t* offset) {
-    if (offset == nullptr) return FailIn(__func__, VEK_INVALID_PARAMETER, "invalid parameter");
+    if (offset == nullptr)
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH, "%s: invalid parameter\n",
+                               __func__);
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
-    if (status != VEK_SUCCESS) return FailIn(__func__, status, "failed to get Shadow RAM pointer");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: failed to get Shadow RAM pointer\n",
+                               __func__);
     uint8_t word = 0;
     status = _VekBrenqGetAutoGeneratedPointerWord(handle, section, &word);
     if (status != VEK_SUCCESS) {
-        return FailIn(__func__, status, "failed to get Auto Generated Pointers module pointer");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "%s: failed to get Auto Generated Pointers module pointer\n",
+                               __func__);
     }
     uint16_t pointer = 0;
     status = VekReadFlash16(handle, base + word * kWordBytes, &pointer);
-    if (status != VEK_SUCCESS) return FailIn(__func__, status, "flash read failed");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: flash read failed\n", __func__);
     uint32_t sector = 0;
     status = _VekBrenqBlankFlashIsSectionInShadowRam(handle, pointer, &sector);
-    if (status != VEK_SUCCESS) return FailIn(__func__, status, "error recognizing module pointer");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: error recognizing module pointer\n",
+                               __func__);
     *offset = sector != 0 ? sector * kSectorBytes : base + pointer * kWordBytes;
     return VEK_SUCCESS;
 }
@@ -245,15 +260,17 @@ VEK_STATUS _VekBrenqBlankFlashCalculateChecksum(VEK_ADAPTER_HANDLE handle, uint1
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "Failed to get Shadow RAM pointer\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Failed to get Shadow RAM pointer\n");
     }
     uint32_t vpd = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kVpdSection, &vpd);
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Failed to get VPD pointer\n");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Failed to get VPD pointer\n");
     uint32_t auto_load = 0;
     status = _VekBrenqBlankFlashGetSectionPointer(handle, kAlternateAutoLoadSection, &auto_load);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "Failed to get PCIe ALT Auto-Load pointer\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "Failed to get PCIe ALT Auto-Load pointer\n");
     }
 
     uint16_t sum = 0;
@@ -265,7 +282,8 @@ VEK_STATUS _VekBrenqBlankFlashCalculateChecksum(VEK_ADAPTER_HANDLE handle, uint1
         uint16_t value = 0;
         status = _VekBrenqReadFlash16(handle, offset, &value);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "Failed to read flash at offset: %x\n", offset);
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "Failed to read flash at offset: %x\n",
+                                   offset);
         }
         sum += value;
     }
@@ -278,12 +296,12 @@ VEK_STATUS _VekBrenqBlankFlashUpdateChecksum(VEK_ADAPTER_HANDLE handle) {
     uint32_t base = 0;
     VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed to get ShadowRam pointer\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Failed to get ShadowRam pointer\n");
     }
     WORD_CHANGE change = {base + BRENQ_NVM_WORD_CHECKSUM * kWordBytes, 0};
     status = _VekBrenqBlankFlashCalculateChecksum(handle, &change.Value);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed calculate checksum\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Failed calculate checksum\n");
     }
     return ChangeWords(handle, {&change, 1}, kChecksumMessages);
 }
@@ -307,7 +325,8 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
     WORD_CHANGE changes[BRENQ_ADDRESS_WORDS] = {};
     VEK_STATUS status = PlanAddressChanges(handle, kind, index, address, changes);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed to get MAC address offset\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR: Failed to get MAC address offset\n");
     }
     status = WriteAddressFields(handle, kind, address);
     return status != VEK_SUCCESS ? status : ChangeWords(handle, changes, kFieldMessages);
@@ -316,26 +335,27 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
 VEK_STATUS _VekBrenqReadFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector, uint8_t* buffer,
                                     uint32_t* size) {
     if (buffer == nullptr || size == nullptr || sector > UINT32_MAX / kSectorBytes) {
-        return TraceFlashFailure(VEK_INVALID_PARAMETER,
-                                 "_VekBrenqReadFlashSector error: Invalid argument\n");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                               "_VekBrenqReadFlashSector error: Invalid argument\n");
     }
     if (*size < kSectorBytes) {
-        return TraceFlashFailure(VEK_FLASH_READ_FAILED,
-                                 "_VekBrenqReadFlashSector error: buffer too small\n");
+        return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                               "_VekBrenqReadFlashSector error: buffer too small\n");
     }
     *size = kSectorBytes;
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < kSectorBytes && status == VEK_SUCCESS; ++i) {
         status = VekReadFlash8(handle, sector * kSectorBytes + i, &buffer[i]);
     }
-    return TraceFlashFailure(status, "_VekBrenqReadFlashSector error: flash read failed");
+    return VekTraceFailure(status, VEK_TRACE_FLASH,
+                           "_VekBrenqReadFlashSector error: flash read failed");
 }
 
 VEK_STATUS _VekBrenqEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
     if (!IsSectorOfPart(handle, sector)) return VEK_INVALID_PARAMETER;
     if (_VekBrenqWaitForFlashIdle(handle, 0, 0)) {
-        return TraceFlashFailure(
-            VEK_FLASH_WRITE_FAILED,
+        return VekTraceFailure(
+            VEK_FLASH_WRITE_FAILED, VEK_TRACE_FLASH,
             "Flash is busy (or you are in the normal programming mode)and is not "
             "clearing. Erase did not succeed.\n");
     }
@@ -352,19 +372,22 @@ VEK_STATUS _VekBrenqEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector)
 VEK_STATUS _VekBrenqWriteFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector,
                                      const uint8_t* data, uint32_t length) {
     if (data == nullptr || length < kSectorBytes) {
-        return FailIn(__func__, VEK_INVALID_PARAMETER, "InvalidParameter");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH, "%s: InvalidParameter\n",
+                               __func__);
     }
     // Nothing is erased that could not be programmed again.
     if (!_VekBrenqBypassesFirmware(handle)) return VEK_NOT_IMPLEMENTED;
     VEK_STATUS status = _VekBrenqEraseFlashSector(handle, sector);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "%s: error erasing sector: 0x%X\n", __func__, sector);
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: error erasing sector: 0x%X\n",
+                               __func__, sector);
     }
     for (uint32_t i = 0; i < kSectorBytes; ++i) {
         status = _VekBrenqWriteFlash8(handle, sector * kSectorBytes + i, data[i]);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "%s: error writing sector: 0x%X, byte: 0x%X\n",
-                                     __func__, sector, i);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "%s: error writing sector: 0x%X, byte: 0x%X\n", __func__, sector,
+                                   i);
         }
     }
     return VEK_SUCCESS;

@@ -11,6 +11,8 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "storage/flash_generic.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -165,11 +167,6 @@ void FitPartAndWindow(VEK_ADAPTER_HANDLE handle) {
 template <typename T>
 using READER = VEK_STATUS (*)(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value);
 
-VEK_STATUS Refuse(VEK_STATUS status, const char* message) {
-    VekDebugPrint(VEK_TRACE_FLASH, "%s", message);
-    return status;
-}
-
 bool StaysBusy(VEK_ADAPTER_HANDLE handle) { return _VekBrenqWaitForFlashIdle(handle, 0, 0); }
 
 VEK_STATUS ReadByCommand(VEK_ADAPTER_HANDLE handle, uint32_t offset, void* value, uint16_t size) {
@@ -186,19 +183,19 @@ VEK_STATUS ReadValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value, READE
                      READER<T> over_pins) {
     if (handle->Flash.FlashWindow != nullptr) {
         if (!StaysBusy(handle)) return through_window(handle, offset, value);
-        return Refuse(VEK_FLASH_READ_FAILED,
-                      "FLASH mem-mapped read failed - it seems the FLASH is busy.\n");
+        return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                               "FLASH mem-mapped read failed - it seems the FLASH is busy.\n");
     }
     if (!_VekBrenqHw(handle)->nvm.blank) return ReadByCommand(handle, offset, value, sizeof(T));
     if (_VekBrenqRequestFlashAccess(handle) == VEK_SUCCESS) return over_pins(handle, offset, value);
-    return Refuse(VEK_FLASH_READ_FAILED,
-                  "FLASH bit banging read failed - FLASH access was not granted.\n");
+    return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                           "FLASH bit banging read failed - FLASH access was not granted.\n");
 }
 
 VEK_STATUS WriteByteThroughWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
     if (StaysBusy(handle)) {
-        return Refuse(VEK_FLASH_WRITE_FAILED,
-                      "FLASH mem-mapped write failed - it seems the FLASH is busy.\n");
+        return VekTraceFailure(VEK_FLASH_WRITE_FAILED, VEK_TRACE_FLASH,
+                               "FLASH mem-mapped write failed - it seems the FLASH is busy.\n");
     }
     const VEK_STATUS status = _VekMemWriteFlash8(handle, offset, value);
     if (status != VEK_SUCCESS) {
@@ -227,16 +224,13 @@ VEK_STATUS WriteValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value
 }
 
 bool WaitForByteProgrammer(VEK_ADAPTER_HANDLE handle) {
-    for (uint32_t poll = 0; poll < kProgrammerReadyPolls; ++poll) {
-        const uint32_t state = ReadRegister(handle, BRENQ_BYTE_PROGRAMMER);
-        if (GetBits(state, BRENQ_BYTE_PROGRAMMER_BUSY) == 0 &&
-            GetBits(state, BRENQ_BYTE_PROGRAMMER_FLASH_BUSY) == 0 &&
-            GetBits(state, BRENQ_BYTE_PROGRAMMER_DONE) != 0) {
-            return true;
-        }
-        VekDelayMicroseconds(kProgrammerReadyPauseUs);
-    }
-    return false;
+    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kProgrammerReadyPolls, kProgrammerReadyPauseUs,
+                   [&] {
+                       const uint32_t state = ReadRegister(handle, BRENQ_BYTE_PROGRAMMER);
+                       return GetBits(state, BRENQ_BYTE_PROGRAMMER_BUSY) == 0 &&
+                              GetBits(state, BRENQ_BYTE_PROGRAMMER_FLASH_BUSY) == 0 &&
+                              GetBits(state, BRENQ_BYTE_PROGRAMMER_DONE) != 0;
+                   });
 }
 
 bool IsBusy(VEK_ADAPTER_HANDLE handle) {
@@ -404,27 +398,26 @@ VEK_STATUS _VekBrenqEmpWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, u
 
 VEK_STATUS _VekBrenqEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
     if (StaysBusy(handle)) {
-        return Refuse(VEK_FLASH_WRITE_FAILED,
-                      "Flash is busy (or you are in the normal programming mode)and is not "
-                      "clearing. Erase did not succeed.\n");
+        return VekTraceFailure(
+            VEK_FLASH_WRITE_FAILED, VEK_TRACE_FLASH,
+            "Flash is busy (or you are in the normal programming mode)and is not "
+            "clearing. Erase did not succeed.\n");
     }
     if (SetControlBit(handle, BRENQ_FLASH_CONTROL_ERASE_ALL, 1) != VEK_SUCCESS) {
         return VEK_FLASH_WRITE_FAILED;
     }
     if (VekPlayRegisterStep(handle, kWaitForErase) == VEK_SUCCESS) return VEK_SUCCESS;
-    return Refuse(
-        VEK_FLASH_WRITE_FAILED,
+    return VekTraceFailure(
+        VEK_FLASH_WRITE_FAILED, VEK_TRACE_FLASH,
         "FL_BUSY bit indicates Flash is busy and is not clearing. Erase did not succeed.\n");
 }
 
 bool _VekBrenqWaitForFlashIdle(VEK_ADAPTER_HANDLE handle, uint32_t limit_ms, uint32_t step_ms) {
     if (limit_ms == 0) limit_ms = kDefaultIdleLimitMs;
     if (step_ms == 0) step_ms = kDefaultIdleStepMs;
-    for (uint64_t waited = 0; IsBusy(handle); waited += step_ms) {
-        if (waited >= limit_ms) return true;
-        VekDelayMilliseconds(step_ms);
-    }
-    return false;
+    const uint64_t pauses = (uint64_t{limit_ms} + step_ms - 1) / step_ms;
+    return !VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, pauses + 1, step_ms * 1000,
+                    [&] { return !IsBusy(handle); });
 }
 
 VEK_STATUS _VekBrenqRequestFlashAccess(VEK_ADAPTER_HANDLE handle) {

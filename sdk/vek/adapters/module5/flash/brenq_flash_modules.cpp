@@ -5,9 +5,9 @@
 #include <iterator>
 
 #include "module5/brenq_adapter.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "storage/image_helpers.h"
+#include "vek/os.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 
@@ -100,9 +100,9 @@ bool IsIntegrated(VEK_ADAPTER_HANDLE handle) { return handle->MacType == VEK_MAC
 // The first bank wins when both are valid.
 VEK_STATUS ChooseBank(uint16_t first_control, uint16_t second_control, uint32_t* offset) {
     if (!_VekBrenqIsValidBank(first_control) && !_VekBrenqIsValidBank(second_control)) {
-        return TraceFlashFailure(VEK_FLASH_IMAGE_BAD,
-                                 "Error: Both SR basic banks are invalid. Status: %x\n",
-                                 VEK_FLASH_IMAGE_BAD);
+        return VekTraceFailure(VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH,
+                               "Error: Both SR basic banks are invalid. Status: %x\n",
+                               VEK_FLASH_IMAGE_BAD);
     }
     *offset = _VekBrenqIsValidBank(first_control) ? 0 : BRENQ_NVM_BANK_SIZE;
     return VEK_SUCCESS;
@@ -111,8 +111,8 @@ VEK_STATUS ChooseBank(uint16_t first_control, uint16_t second_control, uint32_t*
 // Either kind of pointer counts from the start of the flash or image, not from its bank.
 VEK_STATUS FollowPointer(uint16_t pointer, uint32_t* offset) {
     if (_VekBrenqPointsNowhere(pointer)) {
-        return TraceFlashFailure(VEK_FLASH_INDEX_BAD, "Error: Invalid module pointer. Status: %x\n",
-                                 VEK_FLASH_INDEX_BAD);
+        return VekTraceFailure(VEK_FLASH_INDEX_BAD, VEK_TRACE_FLASH,
+                               "Error: Invalid module pointer. Status: %x\n", VEK_FLASH_INDEX_BAD);
     }
     const bool counts_pages = (pointer & BRENQ_NVM_POINTER_COUNTS_SECTORS) != 0;
     const uint32_t place = pointer & ~BRENQ_NVM_POINTER_COUNTS_SECTORS;
@@ -139,7 +139,8 @@ VEK_STATUS HasNewMap(VEK_ADAPTER_HANDLE handle, bool* is_new) {
 VEK_STATUS FirmwareKnowsMetadata(VEK_ADAPTER_HANDLE handle, bool* knows) {
     uint32_t version = 0;
     const VEK_STATUS status = _VekBrenqReadFirmwareModuleVersion(handle, &version);
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "Can't read flash module.\n");
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "Can't read flash module.\n");
     const brenq_adminq_info& aq = _VekBrenqHw(handle)->aq;
     VekDebugPrint(VEK_TRACE_FLASH, "FW version from: structure: %X, flash: %X.\n",
                   uint32_t{aq.firmware_major} << 16 | aq.firmware_minor, version);
@@ -224,17 +225,18 @@ VEK_STATUS FindBankInFlash(VEK_ADAPTER_HANDLE handle, uint32_t* offset, const ch
         const VEK_STATUS status =
             VekReadFlash16(handle, bank * BRENQ_NVM_BANK_SIZE, &controls[bank]);
         if (status == VEK_SUCCESS) continue;
-        return TraceFlashFailure(status, "%s: ERROR - failed to read %s basic bank control word\n",
-                                 caller, bank == 0 ? "first" : "second");
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "%s: ERROR - failed to read %s basic bank control word\n", caller,
+                               bank == 0 ? "first" : "second");
     }
     return ChooseBank(controls[0], controls[1], offset);
 }
 
 VEK_STATUS CheckInImage(uint32_t offset, uint32_t size, uint32_t image_length) {
     if (RangeFits(offset, size, image_length)) return VEK_SUCCESS;
-    return TraceFlashFailure(VEK_INVALID_PARAMETER,
-                             "Error: Module offset exceeds buffer size. Status: %x\n",
-                             VEK_INVALID_PARAMETER);
+    return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                           "Error: Module offset exceeds buffer size. Status: %x\n",
+                           VEK_INVALID_PARAMETER);
 }
 
 VEK_STATUS FindInImage(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* image,

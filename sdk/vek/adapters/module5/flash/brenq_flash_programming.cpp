@@ -4,11 +4,11 @@
 
 #include "module5/flash/brenq_blank_flash.h"
 #include "module5/flash/brenq_flash.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_integrated_flash.h"
 #include "module5/shadow_ram/brenq_mac_preservation.h"
 #include "storage/image_helpers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -47,23 +47,24 @@ VEK_STATUS KeepMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t 
     uint32_t size = 0;
     VEK_STATUS status = _VekBrenqGetModuleFromComboImage(handle, VEK_FLASH_MODULE_SHADOW_RAM, image,
                                                          length, &shadow_ram, &size);
-    if (status != VEK_SUCCESS) return TraceFlashFailure(status, "%s", message_without_shadow_ram);
+    if (status != VEK_SUCCESS)
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s", message_without_shadow_ram);
     status = WithCopyOfWords(shadow_ram, size, [&](uint16_t* words, uint32_t word_count) {
         const VEK_STATUS patched = _VekBrenqWriteMacAddressToImage(handle, words, word_count);
         if (patched == VEK_SUCCESS) std::memcpy(shadow_ram, words, size);
         return patched;
     });
-    return TraceFlashFailure(status, "ERROR: Can not update image to write");
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Can not update image to write");
 }
 
 VEK_STATUS Erase(VEK_ADAPTER_HANDLE handle, uint32_t tries) {
-    return TraceFlashFailure(TryUpTo(tries, [&] { return VekEraseFlashImage(handle); }),
-                             "ERROR: Flash erase failed\n");
+    return VekTraceFailure(TryUpTo(tries, [&] { return VekEraseFlashImage(handle); }),
+                           VEK_TRACE_FLASH, "ERROR: Flash erase failed\n");
 }
 
 VEK_STATUS UpdateChecksum(VEK_ADAPTER_HANDLE handle) {
-    return TraceFlashFailure(_VekBrenqBlankFlashUpdateChecksum(handle),
-                             "ERROR: Failed to update checksum\n");
+    return VekTraceFailure(_VekBrenqBlankFlashUpdateChecksum(handle), VEK_TRACE_FLASH,
+                           "ERROR: Failed to update checksum\n");
 }
 
 // ---- The embedded processor
@@ -111,8 +112,9 @@ VEK_STATUS EraseAndProgramDwords(VEK_ADAPTER_HANDLE handle, const uint8_t* image
         const VEK_STATUS status = TryUpTo(
             kDwordTries, [&] { return _VekWqkWriteFlash(handle, offset, &dword, sizeof dword); });
         if (status == VEK_SUCCESS) continue;
-        return TraceFlashFailure(
-            status, "ERROR: Flash write failed on offset 0x%X (Status: 0x%X).\n", offset, status);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR: Flash write failed on offset 0x%X (Status: 0x%X).\n", offset,
+                               status);
     }
     VekDebugPrint(VEK_TRACE_FLASH, "Flash write done.\n");
     return VEK_SUCCESS;

@@ -6,12 +6,12 @@
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_discovery.h"
 #include "module5/firmware/brenq_admin_operations.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/shadow_ram/brenq_nvm_map.h"
 #include "storage/flash_generic.h"
 #include "storage/image_helpers.h"
+#include "vek/os.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
 
@@ -64,18 +64,20 @@ VEK_STATUS CompareFpaSize(VEK_ADAPTER_HANDLE handle, uint32_t fpa, const uint8_t
     uint8_t pointer_word = 0;
     VEK_STATUS status = _VekBrenqGetFlashModulePointer(handle, fpa, &pointer_word);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR 0x%X: Cannot get FPA module %d pointer offset\n",
-                                 status, fpa);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR 0x%X: Cannot get FPA module %d pointer offset\n", status,
+                               fpa);
     }
     const uint32_t size_word = pointer_word + 1;
     uint16_t pages = 0;
     status = VekReadEeprom16(handle, size_word, &pages);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR 0x%X: Cannot get FPA module %d size\n", status,
-                                 fpa);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR 0x%X: Cannot get FPA module %d size\n", status, fpa);
     }
     status = pages == ImageWord(shadow_ram, size_word) ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD;
-    return TraceFlashFailure(status, "ERROR 0x%X: FPA Module %d size mismatch\n", status, fpa);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: FPA Module %d size mismatch\n",
+                           status, fpa);
 }
 
 VEK_STATUS CompareFpaSizes(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length) {
@@ -95,8 +97,8 @@ VEK_STATUS CompareSecurityRevisions(VEK_ADAPTER_HANDLE handle, uint32_t module, 
     const bool disabled =
         _VekBrenqHw(handle)->function_capabilities.security_revision_check_disabled;
     if (offered < running && !disabled) {
-        return TraceFlashFailure(
-            VEK_FLASH_IMAGE_BAD,
+        return VekTraceFailure(
+            VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH,
             "ERROR 0x%X: Module %d has Security Revision lower than one in running NVM\n",
             VEK_FLASH_IMAGE_BAD, module);
     }
@@ -109,11 +111,11 @@ VEK_STATUS CompareSecurityRevisions(VEK_ADAPTER_HANDLE handle, uint32_t module, 
 
 VEK_STATUS TraceUnreadable(VEK_STATUS status, uint32_t module, const SIGNATURE_FIELD& field) {
     if (field.ModuleFirst) {
-        return TraceFlashFailure(status, "ERROR 0x%X: Could not read module %d %s\n", status,
-                                 module, field.NameWhenUnreadable);
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: Could not read module %d %s\n",
+                               status, module, field.NameWhenUnreadable);
     }
-    return TraceFlashFailure(status, "ERROR 0x%X: Could not read %s for module %d\n", status,
-                             field.NameWhenUnreadable, module);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: Could not read %s for module %d\n",
+                           status, field.NameWhenUnreadable, module);
 }
 
 VEK_STATUS CompareField(VEK_ADAPTER_HANDLE handle, uint32_t module,
@@ -130,8 +132,8 @@ VEK_STATUS CompareField(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                         ImageValue<uint32_t>(running, 0));
     }
     if (std::memcmp(running, located.Data + offset, field.Size) != 0) status = VEK_FLASH_IMAGE_BAD;
-    return TraceFlashFailure(status, "ERROR 0x%X: %s for module %d do not match\n", status,
-                             field.Name, module);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: %s for module %d do not match\n",
+                           status, field.Name, module);
 }
 
 VEK_STATUS CompareSignature(VEK_ADAPTER_HANDLE handle, uint32_t checks, uint32_t module,
@@ -161,7 +163,7 @@ VEK_STATUS ListVerifiedModules(VEK_ADAPTER_HANDLE handle, FLASH_MODULE_LIST* lis
     uint16_t map_version = 0;
     VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, &map_version, nullptr, nullptr, 0);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR: Failed to get NVM map version\n");
+        return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Failed to get NVM map version\n");
     }
     status = _VekBrenqListFlashModules(handle, list);
     const uint32_t* end = std::remove_if(list->Modules, list->Modules + list->Count,
@@ -176,8 +178,8 @@ VEK_STATUS HaveMetadata(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t leng
     bool in_flash = false;
     const VEK_STATUS status = _VekBrenqIsAdaptiveNvmEnabled(handle, image, length, both, &in_flash);
     if (*both == in_flash) return status;
-    return TraceFlashFailure(
-        VEK_FLASH_IMAGE_BAD,
+    return VekTraceFailure(
+        VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH,
         "%s: Error 0x%X - Adaptive NVM is not supported in both Image and Flash\n", kVerifyNvm,
         VEK_FLASH_IMAGE_BAD);
 }
@@ -199,8 +201,9 @@ VEK_STATUS VerifyModules(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t len
         status = _VekGenericVerifyNvmModule(handle, image, length, module, mismatch, nullptr);
         if (status != VEK_SUCCESS) {
             if (failing_module != nullptr) *failing_module = module;
-            return TraceFlashFailure(status, "%s: Error 0x%X - module %d verification failed\n",
-                                     kVerifyNvm, status, module);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "%s: Error 0x%X - module %d verification failed\n", kVerifyNvm,
+                                   status, module);
         }
         ReportProgress(progress, i + 1, list.Count);
     }
@@ -220,7 +223,8 @@ VEK_STATUS IsFlashAdaptive(VEK_ADAPTER_HANDLE handle, bool* adaptive) {
     uint16_t map_version = 0;
     VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, &map_version, nullptr, nullptr, 0);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "ERROR 0x%X: Failed to get NVM map version\n", status);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR 0x%X: Failed to get NVM map version\n", status);
     }
     if (map_version <= kLastMapWithoutAdaptiveNvm) return VEK_SUCCESS;
     for (const uint32_t word : kAdaptiveNvmPointerWords) {
@@ -233,8 +237,8 @@ VEK_STATUS IsFlashAdaptive(VEK_ADAPTER_HANDLE handle, bool* adaptive) {
 }
 
 VEK_STATUS TraceNoShadowRam(VEK_STATUS status) {
-    return TraceFlashFailure(status, "ERROR 0x%X: Cannot get ShadowRAM module from image\n",
-                             status);
+    return VekTraceFailure(status, VEK_TRACE_FLASH,
+                           "ERROR 0x%X: Cannot get ShadowRAM module from image\n", status);
 }
 
 // The size of an FPA area is whatever the device's shadow RAM says.
@@ -269,8 +273,8 @@ VEK_STATUS _VekBrenqLocateImageModule(VEK_ADAPTER_HANDLE handle, uint32_t module
                                       uint32_t length, BRENQ_IMAGE_MODULE* located) {
     const VEK_STATUS status = _VekBrenqGetModuleFromComboImage(handle, module, image, length,
                                                                &located->Data, &located->Size);
-    return TraceFlashFailure(status, "ERROR 0x%X: Cannot get module %d from image\n", status,
-                             module);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: Cannot get module %d from image\n",
+                           status, module);
 }
 
 VEK_STATUS _VekBrenqValidateImageForUpdate(VEK_ADAPTER_HANDLE handle, uint32_t checks,
@@ -295,7 +299,8 @@ VEK_STATUS _VekBrenqVerifyNvm(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_
                               VEK_FLASH_PROGRESS_CALLBACK progress) {
     VEK_STATUS status = _VekBrenqAcquireToolsAdminQ(handle);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(status, "%s: Error: Unable to acquire admin queue \n", __func__);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "%s: Error: Unable to acquire admin queue \n", __func__);
     }
     status = VerifyModules(handle, image, length, failing_module, mismatch, progress);
     (void)_VekBrenqReleaseToolsAdminQ(handle);
@@ -326,8 +331,9 @@ VEK_STATUS _VekBrenqPreUpdateEmpImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,
     status = VekReadFlashModule(handle, VEK_FLASH_MODULE_FIRMWARE, BRENQ_FIRMWARE_VERSION_OFFSET,
                                 running, sizeof running);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(
-            status, "ERROR 0x%X: Could not read FW Version for module EMP Image\n", status);
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "ERROR 0x%X: Could not read FW Version for module EMP Image\n",
+                               status);
     }
     if (std::memcmp(running, area.Data + BRENQ_FIRMWARE_VERSION_OFFSET, sizeof running) != 0) {
         VekDebugPrint(VEK_TRACE_FLASH,
@@ -338,5 +344,6 @@ VEK_STATUS _VekBrenqPreUpdateEmpImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                   "Upgrading from NVM Image without Adaptive NVM support to one with this support "
                   "enabled.\n");
     status = VekUpdateFlashModule(handle, VEK_FLASH_MODULE_FIRMWARE, area.Data, area.Size);
-    return TraceFlashFailure(status, "ERROR 0x%X: Cannot pre-update (DCR185) EMP Image.\n", status);
+    return VekTraceFailure(status, VEK_TRACE_FLASH,
+                           "ERROR 0x%X: Cannot pre-update (DCR185) EMP Image.\n", status);
 }

@@ -2,7 +2,6 @@
 
 #include "module5/brenq_adapter.h"
 #include "module5/firmware/brenq_admin_operations.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_image_checks.h"
 #include "module5/hardware/brenq_nvm_commands.h"
@@ -10,6 +9,7 @@
 #include "module5/hardware/brenq_registers.h"
 #include "module5/shadow_ram/brenq_shadow_ram_image.h"
 #include "storage/image_helpers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -117,8 +117,8 @@ VEK_STATUS WriteModules(const UPDATE& update, const FLASH_MODULE_LIST& list) {
         }
         status = WriteModule(update, module, located);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "ERROR 0x%X: Failed updating module %d\n", status,
-                                     module);
+            return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                   "ERROR 0x%X: Failed updating module %d\n", status, module);
         }
         ReportProgress(update.Progress, i + 1, list.Count);
     }
@@ -142,8 +142,8 @@ VEK_STATUS CheckStructuredImage(const UPDATE& update) {
 
 VEK_STATUS AnnounceEndOfUpdate(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) return VEK_SUCCESS;
-    const VEK_STATUS status = TraceFlashFailure(VekSendNvmUpdateCommand(handle),
-                                                "ERROR: Can't run OEM post update flow\n");
+    const VEK_STATUS status = VekTraceFailure(VekSendNvmUpdateCommand(handle), VEK_TRACE_FLASH,
+                                              "ERROR: Can't run OEM post update flow\n");
     if (status != VEK_NOT_IMPLEMENTED) return status;
     VekDebugPrint(VEK_TRACE_FLASH, "OEM post update is not implemented.\n");
     return VEK_SUCCESS;
@@ -154,8 +154,9 @@ VEK_STATUS WriteStructuredImage(const UPDATE& update) {
     if (status != VEK_SUCCESS) return status;
     status = _VekBrenqPreUpdateEmpImage(update.Handle, update.Image, update.Length);
     if (status != VEK_SUCCESS) {
-        return TraceFlashFailure(
-            status, "ERROR 0x%X: Cannot pre-update EMP Image to enable support for Adaptive NVM.\n",
+        return VekTraceFailure(
+            status, VEK_TRACE_FLASH,
+            "ERROR 0x%X: Cannot pre-update EMP Image to enable support for Adaptive NVM.\n",
             status);
     }
     FLASH_MODULE_LIST list;  // anew, for it depends on the firmware
@@ -172,8 +173,8 @@ VEK_STATUS WriteImage(const UPDATE& update) {
     status = _VekBrenqIsFlatNvmImage(update.Handle, &flat_image, update.Image, update.Length);
     if (status != VEK_SUCCESS) return status;
     if (flat_device != flat_image) {
-        return TraceFlashFailure(
-            VEK_INVALID_PARAMETER,
+        return VekTraceFailure(
+            VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
             "ERROR: Incompatible NVM images (one of the images is non-Flat NVM Image).\n");
     }
     if (!flat_image) return WriteStructuredImage(update);

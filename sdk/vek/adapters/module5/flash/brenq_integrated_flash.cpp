@@ -7,6 +7,7 @@
 #include "module5/flash/brenq_flash.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -56,29 +57,25 @@ OUTCOME Run(VEK_ADAPTER_HANDLE handle, const TRANSACTION& transaction) {
 
 bool IsTransferSize(uint32_t size) { return size <= WQK_FLASH_MAX_TRANSFER && size % kDword == 0; }
 
-VEK_STATUS Fail(VEK_STATUS status, const char* message) {
-    VekDebugPrint(VEK_TRACE_FLASH, "ERROR: %s\n", message);
-    return status;
-}
-
-VEK_STATUS FailAt(VEK_STATUS status, const char* message, uint32_t offset) {
-    VekDebugPrint(VEK_TRACE_FLASH, "ERROR: %s (Offset: 0x%X).\n", message, offset);
-    return status;
-}
-
 VEK_STATUS ReadStatus(OUTCOME outcome, uint32_t offset) {
     switch (outcome) {
         case OUTCOME::DONE:
             break;
         case OUTCOME::BUSY_BEFORE:
-            return Fail(VEK_RESOURCE_UNAVAILABLE, "Flash is busy. Read did not succeed.");
+            return VekTraceFailure(VEK_RESOURCE_UNAVAILABLE, VEK_TRACE_FLASH,
+                                   "ERROR: Flash is busy. Read did not succeed.\n");
         case OUTCOME::BUSY_AFTER:
-            return FailAt(VEK_FLASH_READ_FAILED, "Flash is busy. Read flash dword failed", offset);
+            return VekTraceFailure(
+                VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                "ERROR: Flash is busy. Read flash dword failed (Offset: 0x%X).\n", offset);
         case OUTCOME::SIZE_MISMATCH:
-            return FailAt(VEK_FLASH_READ_FAILED,
-                          "Read flash dword failed, expected data size mismatch", offset);
+            return VekTraceFailure(
+                VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                "ERROR: Read flash dword failed, expected data size mismatch (Offset: 0x%X).\n",
+                offset);
         case OUTCOME::SPI_ERROR:
-            return FailAt(VEK_FLASH_READ_FAILED, "Read flash dword failed", offset);
+            return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                                   "ERROR: Read flash dword failed (Offset: 0x%X).\n", offset);
     }
     return VEK_SUCCESS;
 }
@@ -88,13 +85,17 @@ VEK_STATUS WriteStatus(OUTCOME outcome) {
         case OUTCOME::DONE:
             break;
         case OUTCOME::BUSY_BEFORE:
-            return Fail(VEK_RESOURCE_UNAVAILABLE, "Write flash not started - flash is busy.");
+            return VekTraceFailure(VEK_RESOURCE_UNAVAILABLE, VEK_TRACE_FLASH,
+                                   "ERROR: Write flash not started - flash is busy.\n");
         case OUTCOME::BUSY_AFTER:
-            return Fail(VEK_FLASH_READ_FAILED, "Write flash failed - flash is busy.");
+            return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                                   "ERROR: Write flash failed - flash is busy.\n");
         case OUTCOME::SIZE_MISMATCH:
-            return Fail(VEK_FLASH_READ_FAILED, "Write flash failed - expected data size mismatch.");
+            return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                                   "ERROR: Write flash failed - expected data size mismatch.\n");
         case OUTCOME::SPI_ERROR:
-            return Fail(VEK_FLASH_READ_FAILED, "Write flash failed - error on SPI.");
+            return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                                   "ERROR: Write flash failed - error on SPI.\n");
     }
     return VEK_SUCCESS;
 }
@@ -104,21 +105,27 @@ VEK_STATUS EraseStatus(OUTCOME outcome, uint32_t offset) {
         case OUTCOME::DONE:
             break;
         case OUTCOME::BUSY_BEFORE:
-            return Fail(VEK_FLASH_ERASE_FAILED, "Flash is busy. Erase did not succeed.");
+            return VekTraceFailure(VEK_FLASH_ERASE_FAILED, VEK_TRACE_FLASH,
+                                   "ERROR: Flash is busy. Erase did not succeed.\n");
         case OUTCOME::BUSY_AFTER:
-            return FailAt(VEK_FLASH_ERASE_FAILED,
-                          "Flash is busy. Erase failed in the middle of operation", offset);
+            return VekTraceFailure(
+                VEK_FLASH_ERASE_FAILED, VEK_TRACE_FLASH,
+                "ERROR: Flash is busy. Erase failed in the middle of operation (Offset: 0x%X).\n",
+                offset);
         case OUTCOME::SIZE_MISMATCH:
         case OUTCOME::SPI_ERROR:
-            return FailAt(VEK_FLASH_ERASE_FAILED, "Erase flash sector failed, try one more time",
-                          offset);
+            return VekTraceFailure(
+                VEK_FLASH_ERASE_FAILED, VEK_TRACE_FLASH,
+                "ERROR: Erase flash sector failed, try one more time (Offset: 0x%X).\n", offset);
     }
     return VEK_SUCCESS;
 }
 
 VEK_STATUS GetSize(VEK_ADAPTER_HANDLE handle, uint32_t* size) {
     const VEK_STATUS status = VekGetFlashSize(handle, size);
-    return status == VEK_SUCCESS ? status : Fail(status, "Get flash size failed.");
+    return status == VEK_SUCCESS
+               ? status
+               : VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Get flash size failed.\n");
 }
 
 // The controller moves whole dwords.
@@ -217,7 +224,7 @@ VEK_STATUS _VekWqkWriteFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector, c
                                    uint32_t length) {
     VekTraceEntry();
     if (data == nullptr || length < WQK_FLASH_SECTOR_SIZE) {
-        return Fail(VEK_INVALID_PARAMETER, "InvalidParameter");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH, "ERROR: InvalidParameter\n");
     }
     const uint32_t offset = sector * WQK_FLASH_SECTOR_SIZE;
     VEK_STATUS status = _VekWqkEraseFlashSector(handle, sector);
@@ -241,7 +248,8 @@ VEK_STATUS _VekWqkEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
     const VEK_STATUS status = GetSize(handle, &size);
     if (status != VEK_SUCCESS) return status;
     if (uint64_t{sector} * WQK_FLASH_SECTOR_SIZE >= size) {
-        return Fail(VEK_INVALID_PARAMETER, "Offset out of flash size.");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                               "ERROR: Offset out of flash size.\n");
     }
     const uint32_t offset = sector * WQK_FLASH_SECTOR_SIZE;
     return EraseStatus(Run(handle, {BRENQ_SPI_COMMAND_ERASE_SECTOR, offset, kEraseByteCount,

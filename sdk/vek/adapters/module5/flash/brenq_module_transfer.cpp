@@ -6,13 +6,14 @@
 #include "module5/brenq_life_cycle.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/flash/brenq_flash.h"
-#include "module5/flash/brenq_flash_helpers.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "storage/image_helpers.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -66,16 +67,16 @@ VEK_STATUS ReadModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offse
 
 // Other events are dropped.
 VEK_STATUS WaitForEvent(VEK_ADAPTER_HANDLE handle, uint16_t opcode) {
-    for (uint32_t waited = 0; waited < kEventLimitMs; waited += kEventPauseMs) {
-        brenq_arq_event event{};
-        const brenq_status result = brenq_arq_receive_element(_VekBrenqHw(handle), &event, nullptr);
-        if (event.desc.opcode == opcode) {
-            const bool done = result == BRENQ_SUCCESS && event.desc.retval == 0;
-            return done ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
-        }
-        VekDelayMilliseconds(kEventPauseMs);
-    }
-    return VEK_FLASH_WRITE_FAILED;
+    bool done = false;
+    const bool arrived = VekPoll(
+        POLL_ORDER::READ_THEN_PAUSE, kEventLimitMs / kEventPauseMs, kEventPauseMs * 1000, [&] {
+            brenq_arq_event event{};
+            const brenq_status result =
+                brenq_arq_receive_element(_VekBrenqHw(handle), &event, nullptr);
+            done = result == BRENQ_SUCCESS && event.desc.retval == 0;
+            return event.desc.opcode == opcode;
+        });
+    return arrived && done ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
 }
 
 // "Invalid parameter" for a module without an FPA area, and for the shadow RAM.
@@ -206,8 +207,8 @@ VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t off
     const VEK_STATUS status = _VekBrenqGetFlashModuleSize(handle, module, &size);
     if (status != VEK_SUCCESS) return status;
     if (offset >= size || !RangeFits(offset, length, size)) {
-        return TraceFlashFailure(
-            VEK_FLASH_IMAGE_BAD,
+        return VekTraceFailure(
+            VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH,
             "%s: Error - Requested Offset+BufferSize overlaps module size 0x%X\n", caller, size);
     }
     // Before the erase, which on a flat NVM takes the module itself.
@@ -239,8 +240,8 @@ VEK_STATUS _VekBrenqBeginModuleRead(uint32_t size, uint32_t offset, uint8_t* buf
                                     uint32_t length) {
     if (offset >= size || buffer == nullptr) return VEK_INVALID_PARAMETER;
     if (!RangeFits(offset, length, size)) {
-        return TraceFlashFailure(VEK_INVALID_PARAMETER,
-                                 "Error: Requested Offset+BufferSize overlaps module size.\n");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                               "Error: Requested Offset+BufferSize overlaps module size.\n");
     }
     std::memset(buffer, ERASED_FLASH_BYTE, length);
     return VEK_SUCCESS;
@@ -250,7 +251,7 @@ VEK_STATUS _VekBrenqReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, 
                                     uint8_t* buffer, uint32_t length) {
     const VEK_STATUS status = WithModule(
         handle, module, [&] { return ReadModule(handle, module, offset, buffer, length); });
-    return TraceFlashFailure(status, "Error: %s returned %x\n", __func__, status);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: %s returned %x\n", __func__, status);
 }
 
 VEK_STATUS _VekBrenqReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t* length,
@@ -264,19 +265,20 @@ VEK_STATUS _VekBrenqReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
         return VEK_NOT_ENOUGH_SPACE;
     }
     if (handle->Flash.FlashWindow == nullptr) {
-        return TraceFlashFailure(VEK_FLASH_READ_FAILED,
-                                 "FLASH mem-mapped read failed - it seems the FLASH in not MM.\n");
+        return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                               "FLASH mem-mapped read failed - it seems the FLASH in not MM.\n");
     }
     if (_VekBrenqWaitForFlashIdle(handle, 0, 0)) {
-        return TraceFlashFailure(VEK_FLASH_READ_FAILED,
-                                 "FLASH mem-mapped read failed - it seems the FLASH is busy.\n");
+        return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
+                               "FLASH mem-mapped read failed - it seems the FLASH is busy.\n");
     }
     for (uint32_t offset = 0; offset < size; offset += sizeof(uint32_t)) {
         if (offset % kProgressStep == 0) ReportProgress(progress, offset, size);
         uint32_t value = 0;
         status = VekReadFlash32(handle, offset, &value);
         if (status != VEK_SUCCESS) {
-            return TraceFlashFailure(status, "ERROR 0x%X: Read flash failed.\n", status);
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR 0x%X: Read flash failed.\n",
+                                   status);
         }
         std::memcpy(buffer + offset, &value, sizeof value);
     }
@@ -285,7 +287,7 @@ VEK_STATUS _VekBrenqReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
 
 VEK_STATUS _VekBrenqEraseFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     const VEK_STATUS status = WithModule(handle, module, [&] { return EraseFpa(handle, module); });
-    return TraceFlashFailure(status, "Error: %s returned %x\n", __func__, status);
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: %s returned %x\n", __func__, status);
 }
 
 VEK_STATUS _VekBrenqWriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,

@@ -10,6 +10,7 @@
 #include "vek/device.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -355,11 +356,8 @@ bool is_done(brenq_hw* hw) {
 }
 
 bool is_done_within(brenq_hw* hw, uint32_t milliseconds) {
-    for (uint32_t waited = 0; !is_done(hw); ++waited) {
-        if (waited == milliseconds) return false;
-        VekDelayMilliseconds(1);
-    }
-    return true;
+    return VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{milliseconds} + 1, 1000,
+                   [&] { return is_done(hw); });
 }
 
 brenq_status take_result(brenq_hw* hw, uint16_t slot, brenq_aq_desc* desc, const payload& buffer) {

@@ -8,6 +8,7 @@
 #include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -168,12 +169,12 @@ void disable_queues(brenq_hw* hw, index_range queues) {
 template <typename Command>
 bool firmware_serves_rx_control(brenq_hw* hw, Command command) {
     if (hw->aq.api_major == 1 && hw->aq.api_minor < kRxControlApiMinor) return false;
-    for (uint32_t repeats = 0; command() != BRENQ_SUCCESS; ++repeats) {
-        if (hw->aq.last_send_retval != BRENQ_AQ_RETVAL_AGAIN) return false;
-        if (repeats == kRxControlRepeats) return false;
-        VekDelayMilliseconds(1);
-    }
-    return true;
+    bool served = false;
+    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kRxControlRepeats + 1, 1000, [&] {
+        served = command() == BRENQ_SUCCESS;
+        return served || hw->aq.last_send_retval != BRENQ_AQ_RETVAL_AGAIN;
+    });
+    return served;
 }
 
 }  // namespace
@@ -205,13 +206,11 @@ brenq_status brenq_init_shared_code(brenq_hw* hw) {
 brenq_poll_result brenq_poll_register(brenq_hw* hw, uint32_t offset, BIT_FIELD field, uint32_t bits,
                                       uint32_t polls, uint32_t pause_ms) {
     brenq_poll_result result{};
-    while (result.polls < polls) {
+    result.reached = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, pause_ms * 1000, [&] {
         result.value = brenq_read_register(hw, offset);
         ++result.polls;
-        result.reached = GetBits(result.value, field) == bits;
-        if (result.reached) break;
-        VekDelayMilliseconds(pause_ms);
-    }
+        return GetBits(result.value, field) == bits;
+    });
     return result;
 }
 

@@ -4,6 +4,7 @@
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -30,12 +31,10 @@ uint32_t frame(BIT_FIELD clause, operation kind, uint32_t target, uint8_t phy) {
 brenq_status run(brenq_hw* hw, uint32_t command, const char* timeout_message = nullptr) {
     const uint32_t offset = BRENQ_MDIO_COMMAND(brenq_mdio_port(hw));
     brenq_write_register(hw, offset, command);
-    for (uint32_t poll = 0; poll < kPolls; ++poll) {
-        if (GetBits(brenq_read_register(hw, offset), BRENQ_MDIO_COMMAND_BUSY) == 0) {
-            return BRENQ_SUCCESS;
-        }
-        VekDelayMicroseconds(kPollUs);
-    }
+    const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPollUs, [&] {
+        return GetBits(brenq_read_register(hw, offset), BRENQ_MDIO_COMMAND_BUSY) == 0;
+    });
+    if (done) return BRENQ_SUCCESS;
     if (timeout_message != nullptr) brenq_trace("%s", timeout_message);
     return BRENQ_POLL_TIMEOUT;
 }

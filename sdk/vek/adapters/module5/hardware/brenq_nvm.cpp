@@ -5,6 +5,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -255,11 +256,9 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
 void brenq_release_nvm(brenq_hw* hw) {
     VekTraceEntry();
     if (hw->nvm.blank) return;
-    for (uint32_t repeats = 0;; ++repeats) {
-        const brenq_status status = brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0);
-        if (status != BRENQ_AQ_TIMEOUT || repeats == hw->aq.send_timeout) return;
-        VekDelayMilliseconds(1);
-    }
+    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{hw->aq.send_timeout} + 1, 1000, [&] {
+        return brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0) != BRENQ_AQ_TIMEOUT;
+    });
 }
 
 brenq_status brenq_read_nvm_word(brenq_hw* hw, uint16_t word, uint16_t* value) {
@@ -292,14 +291,10 @@ brenq_status brenq_read_nvm_buffer_held(brenq_hw* hw, uint16_t word, uint16_t* c
 
 // All ones is a read that failed, although it has the done bit.
 bool brenq_await_shadow_ram(brenq_hw* hw, uint32_t polls, uint32_t pause_us, uint32_t* control) {
-    for (uint32_t poll = 0; poll < polls; ++poll) {
+    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, pause_us, [&] {
         *control = brenq_read_register(hw, GLNVM_SRCTL);
-        if (*control != BRENQ_REGISTER_UNREADABLE && GetBits(*control, GLNVM_SRCTL_DONE) != 0) {
-            return true;
-        }
-        VekDelayMicroseconds(pause_us);
-    }
-    return false;
+        return *control != BRENQ_REGISTER_UNREADABLE && GetBits(*control, GLNVM_SRCTL_DONE) != 0;
+    });
 }
 
 brenq_status brenq_poll_sr_srctl_done_bit(brenq_hw* hw) {

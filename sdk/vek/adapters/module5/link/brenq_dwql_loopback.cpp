@@ -4,6 +4,7 @@
 #include "module5/brenq_port_access.h"
 #include "module5/hardware/brenq_port_registers.h"
 #include "module5/phy/brenq_phy.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -91,11 +92,8 @@ bool BringLinkUp(VEK_ADAPTER_HANDLE handle, bool (*is_enabled)(VEK_ADAPTER_HANDL
                  uint32_t polls) {
     (void)_VekBrenqWriteRegisterViaAdminQ(handle, _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP),
                                           BRENQ_MAC_SETUP_FOR_PHY_LOOPBACK);
-    for (uint32_t poll = 1; !is_enabled(handle); ++poll) {
-        if (poll == polls) return false;
-        VekDelayMilliseconds(kPollPauseMs);
-    }
-    return true;
+    return VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kPollPauseMs * 1000,
+                   [&] { return is_enabled(handle); });
 }
 
 }  // namespace

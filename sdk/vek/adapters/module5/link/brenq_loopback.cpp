@@ -8,6 +8,7 @@
 #include "module5/phy/brenq_phy.h"
 #include "module5/phy/brenq_qlx.h"
 #include "module5/traffic/brenq_main_vsi.h"
+#include "vek/os.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -40,12 +41,6 @@ struct PHY_FLAG {
 };
 constexpr PHY_FLAG QLX_PCS_LOOPBACK = {3, 0x2000, Bits(14, 14)};
 constexpr PHY_FLAG QLX_PMA_LOOPBACK = {1, 0x0000, Bits(0, 0)};
-
-template <typename Result>
-Result Fail(Result result, const char* message) {
-    VekDebugPrint(VEK_TRACE_LOOPBACK, "%s", message);
-    return result;
-}
 
 bool HasDwqlPhy(VEK_ADAPTER_HANDLE handle) { return handle->Ids.DeviceId == VEK_DEVICE_R862_T2; }
 
@@ -122,7 +117,8 @@ VEK_STATUS UpdateSwitchWord(VEK_ADAPTER_HANDLE handle, uint16_t other_sections) 
         BRENQ_SUCCESS) {
         return VEK_SUCCESS;
     }
-    return Fail(VEK_CONFIGURATION_FAILED, "ERROR: failed to update VSI parameters\n");
+    return VekTraceFailure(VEK_CONFIGURATION_FAILED, VEK_TRACE_LOOPBACK,
+                           "ERROR: failed to update VSI parameters\n");
 }
 
 VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
@@ -213,8 +209,8 @@ VEK_STATUS FindControllerMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) {
         // An adapter that was never told of a VSI, as on the tools queue, has looped nothing here.
         const bool has_vsi = _VekBrenqInterface(handle)->MainVsi.seid != 0;
-        return Fail(has_vsi ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS,
-                    "ERROR: failed to get VSI parameters\n");
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: failed to get VSI parameters\n");
+        return has_vsi ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS;
     }
     if ((_VekBrenqMainVsiProperties(handle).switch_word & BRENQ_VSI_SWITCH_HAS_VEB) != 0) {
         *mode = VEK_LOOPBACK_SWITCH;
@@ -317,12 +313,14 @@ bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (_VekBrenqHw(handle)->simulated_link) return _VekBrenqSetFpgaLoopbackMode(handle, mode);
     uint32_t current = VEK_LOOPBACK_NONE;
     if (_VekBrenqGetLoopbackMode(handle, &current) != VEK_SUCCESS) {
-        return Fail(false, "ERROR: Failed to get Loopback mode\n");
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: Failed to get Loopback mode\n");
+        return false;
     }
     if (mode == VEK_LOOPBACK_NONE) return LeaveLoopback(handle, current);
     if (mode == current) return AreAllLanesLooped(handle, mode) || SwitchMode(handle, mode, true);
     if (current != VEK_LOOPBACK_NONE && !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
-        return Fail(false, "ERROR: Failed to reset Loopback mode to LPBK_NONE\n");
+        VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: Failed to reset Loopback mode to LPBK_NONE\n");
+        return false;
     }
     return SwitchMode(handle, mode, true);
 }
@@ -330,7 +328,8 @@ bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
 VEK_STATUS _VekBrenqSetLoopbackOnSwitch(VEK_ADAPTER_HANDLE handle, uint32_t mode, bool enable) {
     VekTraceEntry();
     if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) {
-        return Fail(VEK_CONFIGURATION_FAILED, "ERROR: failed to get VSI parameters\n");
+        return VekTraceFailure(VEK_CONFIGURATION_FAILED, VEK_TRACE_LOOPBACK,
+                               "ERROR: failed to get VSI parameters\n");
     }
     const bool with_veb = handle->MacType == VEK_MAC_BRENQ_INTEGRATED || mode != VEK_LOOPBACK_MAC;
     return enable ? EnterSwitchLoopback(handle, with_veb) : LeaveSwitchLoopback(handle, with_veb);
@@ -342,14 +341,17 @@ bool _VekBrenqSetLoopbackModeMac(VEK_ADAPTER_HANDLE handle, bool enable) {
 
 bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (mode != VEK_LOOPBACK_NONE && mode != VEK_LOOPBACK_MAC) {
-        return Fail(false,
-                    "ERROR: Failed to set Loopback mode, only MAC loopback is supported on FPGA\n");
+        VekDebugPrint(
+            VEK_TRACE_LOOPBACK,
+            "ERROR: Failed to set Loopback mode, only MAC loopback is supported on FPGA\n");
+        return false;
     }
     const bool on = mode == VEK_LOOPBACK_MAC;
     const REGISTER_STEP step = Update(BRENQ_MAC_10G_CONTROL, BRENQ_MAC_10G_CONTROL_LOOPBACK, on);
     if (VekPlayRegisterStep(handle, step) == VEK_SUCCESS) return true;
-    return Fail(false, on ? "ERROR: Failed to set MAC loopback mode (FPGA)\n"
-                          : "ERROR: Failed to reset loopback mode (FPGA)\n");
+    VekDebugPrint(VEK_TRACE_LOOPBACK, on ? "ERROR: Failed to set MAC loopback mode (FPGA)\n"
+                                         : "ERROR: Failed to reset loopback mode (FPGA)\n");
+    return false;
 }
 
 VEK_STATUS _VekBrenqSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {

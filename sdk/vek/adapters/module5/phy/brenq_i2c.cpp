@@ -3,6 +3,8 @@
 #include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_mdio.h"
 #include "module5/hardware/brenq_phy_registers.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -35,16 +37,13 @@ uint32_t Command(uint32_t other_bits, const TRANSFER& transfer, bool read, uint1
 
 VEK_STATUS PollUntilDone(VEK_ADAPTER_HANDLE handle, uint32_t mdio_port, uint32_t polls,
                          uint32_t pause_microseconds, uint32_t* command) {
-    for (uint32_t poll = 0; poll < polls; poll++) {
-        const VEK_STATUS status =
-            VekReadMacRegister32(handle, BRENQ_I2C_COMMAND(mdio_port), command);
-        if (status != VEK_SUCCESS) {
-            return _VekBrenqTracePhyFailure(status, "Can't read data from I2C register.\n");
-        }
-        if (GetBits(*command, BRENQ_I2C_COMMAND_DONE) != 0) return VEK_SUCCESS;
-        VekDelayMicroseconds(pause_microseconds);
-    }
-    return VEK_TIMEOUT;
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, pause_microseconds, [&] {
+        status = VekReadMacRegister32(handle, BRENQ_I2C_COMMAND(mdio_port), command);
+        return status != VEK_SUCCESS || GetBits(*command, BRENQ_I2C_COMMAND_DONE) != 0;
+    });
+    if (!over) return VEK_TIMEOUT;
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "Can't read data from I2C register.\n");
 }
 
 VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port, uint16_t* data) {
@@ -56,7 +55,7 @@ VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port, uint16_t*
     // A failed read looks like the end of the command and may have cut the wait short.
     if (GetBits(command, BRENQ_I2C_COMMAND_ERROR) != 0 ||
         GetBits(command, BRENQ_I2C_COMMAND_DONE) == 0) {
-        return _VekBrenqTracePhyFailure(VEK_IO_FAILURE, kCommandFailed);
+        return VekTraceFailure(VEK_IO_FAILURE, BRENQ_TRACE_PHY, "%s", kCommandFailed);
     }
     *data = GetBits(command, BRENQ_I2C_COMMAND_DATA);
     return VEK_SUCCESS;
@@ -66,7 +65,7 @@ VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port, uint16_t*
 template <typename Work>
 VEK_STATUS OnBus(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port, Work work) {
     if (mdio_port >= BRENQ_MDIO_PORTS) {
-        return _VekBrenqTracePhyFailure(VEK_INVALID_PARAMETER, "Invalid port number\n");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, BRENQ_TRACE_PHY, "Invalid port number\n");
     }
     if (handle->PhyFlash.Owned) return work();
     return _VekBrenqWithPhyOwnership(handle, [&] {
@@ -81,22 +80,23 @@ VEK_STATUS TransferWord(VEK_ADAPTER_HANDLE handle, const TRANSFER& transfer, boo
         const VEK_STATUS status =
             VekWriteMacRegister32(handle, BRENQ_I2C_COMMAND(transfer.MdioPort),
                                   Command(0, transfer, read, read ? 0 : *data));
-        if (status != VEK_SUCCESS) return _VekBrenqTracePhyFailure(status, kCommandFailed);
+        if (status != VEK_SUCCESS)
+            return VekTraceFailure(status, BRENQ_TRACE_PHY, "%s", kCommandFailed);
         return FinishCommand(handle, transfer.MdioPort, data);
     });
 }
 
 VEK_STATUS WriteWithNextByte(VEK_ADAPTER_HANDLE handle, const TRANSFER& transfer, uint8_t value) {
     uint8_t next = 0;
-    VEK_STATUS status = _VekBrenqTracePhyFailure(
+    VEK_STATUS status = VekTraceFailure(
         VekReadI2CByte(handle, transfer.Register + 1, transfer.DeviceAddress, &next),
-        "Can't read next byte from eeprom.\n");
+        BRENQ_TRACE_PHY, "Can't read next byte from eeprom.\n");
     if (status != VEK_SUCCESS) return status;
 
     const uint32_t offset = BRENQ_I2C_COMMAND(transfer.MdioPort);
     uint32_t previous = 0;
-    status = _VekBrenqTracePhyFailure(VekReadMacRegister32(handle, offset, &previous),
-                                      "Can't read from I2C register.\n");
+    status = VekTraceFailure(VekReadMacRegister32(handle, offset, &previous), BRENQ_TRACE_PHY,
+                             "Can't read from I2C register.\n");
     if (status != VEK_SUCCESS) return status;
 
     uint16_t word = PutBits(uint16_t{value}, kHighByte, next);
@@ -132,7 +132,7 @@ VEK_STATUS _VekBrenqWaitForI2CCommandByPort(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS status =
         PollUntilDone(handle, VekGetPortNumber(handle), kPolls, kPauseUs, &command);
     if (status == VEK_SUCCESS && GetBits(command, BRENQ_I2C_COMMAND_ERROR) == 0) return VEK_SUCCESS;
-    return _VekBrenqTracePhyFailure(VEK_IO_FAILURE, "ERROR: timeout on SB MVRX\n");
+    return VekTraceFailure(VEK_IO_FAILURE, BRENQ_TRACE_PHY, "ERROR: timeout on SB MVRX\n");
 }
 
 VEK_STATUS _VekBrenqReadI2CWordByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg,
@@ -157,7 +157,7 @@ VEK_STATUS _VekBrenqReadI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg
     const VEK_STATUS status =
         _VekBrenqReadI2CWordByMdioPort(handle, reg, device_address, mdio_port, &word);
     if (status == VEK_SUCCESS) *value = GetBits(word, kLowByte);
-    return _VekBrenqTracePhyFailure(status, kReadFailed, VEK_TRACE_EEPROM);
+    return VekTraceFailure(status, VEK_TRACE_EEPROM, "%s", kReadFailed);
 }
 
 VEK_STATUS _VekBrenqWriteI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t reg,
@@ -169,12 +169,12 @@ VEK_STATUS _VekBrenqWriteI2CByteByMdioPort(VEK_ADAPTER_HANDLE handle, uint8_t re
     const VEK_STATUS status =
         _VekBrenqReadI2CWordByMdioPort(handle, even, device_address, mdio_port, &word);
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTracePhyFailure(status, kReadFailed, VEK_TRACE_EEPROM);
+        return VekTraceFailure(status, VEK_TRACE_EEPROM, "%s", kReadFailed);
     }
     word = PutBits(word, reg == even ? kLowByte : kHighByte, value);
-    return _VekBrenqTracePhyFailure(
+    return VekTraceFailure(
         _VekBrenqWriteI2CWordByMdioPort(handle, even, device_address, mdio_port, word),
-        "ERROR: Unable to write data.\n", VEK_TRACE_EEPROM);
+        VEK_TRACE_EEPROM, "ERROR: Unable to write data.\n");
 }
 
 VEK_STATUS _VekBrenqReadI2CByte(VEK_ADAPTER_HANDLE handle, uint8_t reg, uint8_t device_address,

@@ -6,13 +6,14 @@
 
 #include "adapter.h"
 #include "module5/phy/brenq_phy.h"
+#include "vek/os.h"
 
 // Runs `work`, which returns a VEK_STATUS, and gives back only an ownership that it took itself.
 template <typename Work>
 VEK_STATUS _VekBrenqWithPhyOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
     if (handle->PhyFlash.Owned) return work();
-    VEK_STATUS status = _VekBrenqTracePhyFailure(VekAcquirePhyFlashOwnership(handle),
-                                                 "ERROR: Failed to acquire PHY NVM ownership\n");
+    VEK_STATUS status = VekTraceFailure(VekAcquirePhyFlashOwnership(handle), BRENQ_TRACE_PHY,
+                                        "ERROR: Failed to acquire PHY NVM ownership\n");
     if (status != VEK_SUCCESS) return status;
     status = work();
     // A release that fails has given the flash back all the same: the next transfer must take it.

@@ -152,8 +152,8 @@ VEK_STATUS _VekBrenqI2CGetAck(VEK_ADAPTER_HANDLE handle) {
         VekDelayMicroseconds(kEdgeUs);
     }
     EndPulse(handle, &pins);
-    return _VekBrenqTracePhyFailure(high ? VEK_IO_FAILURE : VEK_SUCCESS,
-                                    "ERROR: I2C ACK was not received.\n");
+    return VekTraceFailure(high ? VEK_IO_FAILURE : VEK_SUCCESS, BRENQ_TRACE_PHY,
+                           "ERROR: I2C ACK was not received.\n");
 }
 
 uint8_t _VekBrenqI2CClockInByte(VEK_ADAPTER_HANDLE handle) {

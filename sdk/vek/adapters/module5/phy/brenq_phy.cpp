@@ -8,6 +8,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/hardware/brenq_registers.h"
+#include "vek/os.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -90,7 +91,7 @@ VEK_STATUS AccessRegister(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t r
     BRENQ_PHY_ACCESS_MODE mode = BRENQ_PHY_ACCESS_UNKNOWN;
     const VEK_STATUS status = _VekBrenqGetPhyAccessMode(handle, &mode);
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTracePhyFailure(status, "ERROR: unidentified phy access mode.\n", category);
+        return VekTraceFailure(status, category, "ERROR: unidentified phy access mode.\n");
     }
     if (!FitsIntoFrame(mode, device, reg)) return VEK_INVALID_PHY_REGISTER;
     const uint8_t phy = handle->ExternalPhyAddresses[handle->ExternalPhyIndex];
@@ -99,12 +100,6 @@ VEK_STATUS AccessRegister(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t r
 }
 
 }  // namespace
-
-VEK_STATUS _VekBrenqTracePhyFailure(VEK_STATUS status, const char* message,
-                                    VEK_DEBUG_MASK categories) {
-    if (status != VEK_SUCCESS) VekDebugPrint(categories, "%s", message);
-    return status;
-}
 
 void _VekBrenqTracePhyEntry(const char* function) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering: %s\n", function);
@@ -162,7 +157,8 @@ VEK_STATUS _VekBrenqGetPhyAccessMode(VEK_ADAPTER_HANDLE handle, BRENQ_PHY_ACCESS
     _VekBrenqTracePhyEntry();
     *mode = ByPhyType(handle, kAccessModes, BRENQ_PHY_ACCESS_UNKNOWN);
     if (*mode != BRENQ_PHY_ACCESS_UNKNOWN) return VEK_SUCCESS;
-    return _VekBrenqTracePhyFailure(VEK_NOT_SUPPORTED_IN_MODE, "ERROR: unidentified phy type.\n");
+    return VekTraceFailure(VEK_NOT_SUPPORTED_IN_MODE, BRENQ_TRACE_PHY,
+                           "ERROR: unidentified phy type.\n");
 }
 
 uint32_t _VekBrenqGetPortNumber(VEK_ADAPTER_HANDLE handle) {
@@ -243,13 +239,14 @@ VEK_STATUS _VekBrenqSetPhyDebugMode(VEK_ADAPTER_HANDLE handle, uint8_t enable,
 }
 
 VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_link_management) {
-    VEK_STATUS status = _VekBrenqTracePhyFailure(
-        VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE),
+    VEK_STATUS status = VekTraceFailure(
+        VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE), BRENQ_TRACE_PHY,
         "ERROR: Failed to get NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
     status = _VekBrenqSetPhyDebugMode(handle, 1, stop_link_management);
     if (status != VEK_SUCCESS && !handle->PhyFlash.Owned) (void)VekReleaseFlashOwnership(handle);
-    return _VekBrenqTracePhyFailure(status, "ERROR: Failed to turn off FW link management.\n");
+    return VekTraceFailure(status, BRENQ_TRACE_PHY,
+                           "ERROR: Failed to turn off FW link management.\n");
 }
 
 VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
@@ -259,10 +256,10 @@ VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekBrenqReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTracePhyEntry();
-    const VEK_STATUS status = _VekBrenqTracePhyFailure(
-        VekReleaseFlashOwnership(handle),
+    const VEK_STATUS status = VekTraceFailure(
+        VekReleaseFlashOwnership(handle), BRENQ_TRACE_PHY,
         "ERROR: Failed to release NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqTracePhyFailure(_VekBrenqSetPhyDebugMode(handle, 0, 0),
-                                    "ERROR: Failed to turn on FW link management.\n");
+    return VekTraceFailure(_VekBrenqSetPhyDebugMode(handle, 0, 0), BRENQ_TRACE_PHY,
+                           "ERROR: Failed to turn on FW link management.\n");
 }

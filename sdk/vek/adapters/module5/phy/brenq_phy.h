@@ -9,10 +9,6 @@
 
 constexpr VEK_DEBUG_MASK BRENQ_TRACE_PHY = VEK_TRACE_PHY_READ | VEK_TRACE_PHY_WRITE;
 
-// Hands the status on; a failure traces the message first.
-VEK_STATUS _VekBrenqTracePhyFailure(VEK_STATUS status, const char* message,
-                                    VEK_DEBUG_MASK categories = BRENQ_TRACE_PHY);
-
 // "Entering: <the calling function>".
 void _VekBrenqTracePhyEntry(const char* function = __builtin_FUNCTION());
 

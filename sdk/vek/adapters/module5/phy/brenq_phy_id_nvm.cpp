@@ -3,6 +3,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/phy/brenq_i2c.h"
 #include "storage/flash_transfer.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -16,11 +17,11 @@ const BRENQ_PHY_ID_NVM& NvmOf(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS TraceRead(VEK_STATUS status) {
-    return _VekBrenqTracePhyFailure(status, "ERROR: Phy Id NVM byte read failed.\n");
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "ERROR: Phy Id NVM byte read failed.\n");
 }
 
 VEK_STATUS TraceWrite(VEK_STATUS status) {
-    return _VekBrenqTracePhyFailure(status, "ERROR: Phy Id NVM byte write failed.\n");
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "ERROR: Phy Id NVM byte write failed.\n");
 }
 
 // `transfer` gets an even offset, and whether the byte behind it belongs to the image too.
@@ -63,9 +64,8 @@ VEK_STATUS _VekBrenqGetPhyIdNvmConfiguration(VEK_ADAPTER_HANDLE handle) {
 
 uint8_t _VekBrenqCheckPhyIdNvm(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTracePhyEntry();
-    (void)_VekBrenqTracePhyFailure(_VekBrenqGetPhyIdNvmConfiguration(handle),
-                                   "ERROR: Unable to get OCP Phy Id Configuration\n",
-                                   VEK_TRACE_INIT);
+    (void)VekTraceFailure(_VekBrenqGetPhyIdNvmConfiguration(handle), VEK_TRACE_INIT,
+                          "ERROR: Unable to get OCP Phy Id Configuration\n");
     return NvmOf(handle).Present;
 }
 

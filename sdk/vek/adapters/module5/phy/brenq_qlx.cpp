@@ -6,6 +6,7 @@
 #include "module5/phy/brenq_phy.h"
 #include "module5/phy/brenq_qlx_access.h"
 #include "vek/link.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -339,13 +340,13 @@ VEK_STATUS _VekBrenqQlxSetPhyTemperatureThreshold(VEK_ADAPTER_HANDLE handle, int
 
 VEK_STATUS _VekBrenqQlxReadThermalData(VEK_ADAPTER_HANDLE handle, void* record) {
     int8_t* bytes = static_cast<int8_t*>(record);
-    const VEK_STATUS status = _VekBrenqTracePhyFailure(
-        _VekBrenqQlxGetPhyTemperature(handle, &bytes[kThermalTemperatureByte]),
-        "Can't read temperature for thermal data.\n");
+    const VEK_STATUS status =
+        VekTraceFailure(_VekBrenqQlxGetPhyTemperature(handle, &bytes[kThermalTemperatureByte]),
+                        BRENQ_TRACE_PHY, "Can't read temperature for thermal data.\n");
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqTracePhyFailure(
+    return VekTraceFailure(
         _VekBrenqQlxGetPhyTemperatureThreshold(handle, &bytes[kThermalThresholdByte]),
-        "Can't read threshold for thermal data.\n");
+        BRENQ_TRACE_PHY, "Can't read threshold for thermal data.\n");
 }
 
 VEK_STATUS _VekBrenqQlxGetTxRxStatistics(VEK_ADAPTER_HANDLE handle, uint8_t transmit,

@@ -5,6 +5,7 @@
 #include "module5/phy/brenq_phy.h"
 #include "vek/operations.h"
 #include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ constexpr INTERRUPT_REGISTERS kInterruptRegisters[] = {
 };
 
 VEK_STATUS Traced(VEK_STATUS status, const char* failure) {
-    return failure == nullptr ? status : _VekBrenqTracePhyFailure(status, failure);
+    return failure == nullptr ? status : VekTraceFailure(status, BRENQ_TRACE_PHY, "%s", failure);
 }
 
 constexpr uint16_t SbusAddress(uint8_t receiver, uint8_t reg) { return receiver << 8 | reg; }
@@ -61,7 +62,7 @@ VEK_STATUS Execute(VEK_ADAPTER_HANDLE handle) {
     if (status == VEK_SUCCESS) status = QlxWrite(handle, SBUS_EXECUTE, SBUS_EXECUTE_START);
     if (status == VEK_SUCCESS) status = QlxWaitUntilClear(handle, SBUS_EXECUTE, SBUS_EXECUTE_BUSY);
     if (status == VEK_SUCCESS) VekDebugPrint(BRENQ_TRACE_PHY, "Command executed correctly.\n");
-    return Traced(status, "Can't execute SBus command.\n");
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "Can't execute SBus command.\n");
 }
 
 VEK_STATUS ReadData(VEK_ADAPTER_HANDLE handle, uint32_t* data) {
@@ -83,15 +84,16 @@ VEK_STATUS AwaitAnswer(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
         return (*result & interrupt.ResultMask) == interrupt.ExpectedResult ? status
                                                                             : VEK_IO_FAILURE;
     };
-    for (uint32_t poll = 0; poll < kPolls; poll++) {
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kInterruptPollUs, [&] {
         uint32_t answer = 0;
-        const VEK_STATUS status = QlxSbusRead(handle, receiver, registers.Answer, &answer);
-        if (status != VEK_SUCCESS) return Traced(status, "Can't read data via SBus interface.\n");
+        status = QlxSbusRead(handle, receiver, registers.Answer, &answer);
+        if (status != VEK_SUCCESS) return true;
         *result = GetBits(answer, registers.AnswerResult);
-        if (GetBits(answer, registers.AnswerBusy) == 0) return if_expected(VEK_SUCCESS);
-        VekDelayMicroseconds(kInterruptPollUs);
-    }
-    return if_expected(VEK_TIMEOUT);
+        return GetBits(answer, registers.AnswerBusy) == 0;
+    });
+    if (status == VEK_SUCCESS) return if_expected(over ? VEK_SUCCESS : VEK_TIMEOUT);
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "Can't read data via SBus interface.\n");
 }
 
 }  // namespace
@@ -138,13 +140,14 @@ VEK_STATUS QlxPlay(VEK_ADAPTER_HANDLE handle, std::span<const QLX_STEP> steps) {
 VEK_STATUS QlxSbusRead(VEK_ADAPTER_HANDLE handle, uint8_t receiver, uint8_t reg, uint32_t* data) {
     VEK_STATUS status = Select(handle, SBUS_COMMAND_READ, receiver, reg);
     if (status == VEK_SUCCESS) status = ReadData(handle, data);
-    return Traced(status, "Can't read data via SBus.\n");
+    return VekTraceFailure(status, BRENQ_TRACE_PHY, "Can't read data via SBus.\n");
 }
 
 VEK_STATUS QlxSbusWrite(VEK_ADAPTER_HANDLE handle, uint8_t receiver, uint8_t reg, uint32_t data) {
     const VEK_STATUS status = Select(handle, SBUS_COMMAND_WRITE, receiver, reg);
     if (status != VEK_SUCCESS) return status;
-    return Traced(QlxSbusWriteData(handle, data), "Can't write data through SBus.\n");
+    return VekTraceFailure(QlxSbusWriteData(handle, data), BRENQ_TRACE_PHY,
+                           "Can't write data through SBus.\n");
 }
 
 VEK_STATUS QlxSbusBeginBurst(VEK_ADAPTER_HANDLE handle, uint8_t receiver, uint8_t reg) {
@@ -171,11 +174,11 @@ VEK_STATUS QlxSbusInterrupt(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
     if (interrupt.Kind >= std::size(kInterruptRegisters)) return VEK_INVALID_PARAMETER;
     const INTERRUPT_REGISTERS& registers = kInterruptRegisters[interrupt.Kind];
     const uint32_t request = interrupt.Code | PutBits(0u, registers.RequestData, data);
-    VEK_STATUS status = Traced(QlxSbusWrite(handle, receiver, registers.Request, request),
-                               "Can't set selected interrupt.\n");
+    VEK_STATUS status = VekTraceFailure(QlxSbusWrite(handle, receiver, registers.Request, request),
+                                        BRENQ_TRACE_PHY, "Can't set selected interrupt.\n");
     if (status == VEK_SUCCESS && interrupt.Kind == QLX_PROCESSOR_SBUS_MASTER) {
-        status = Traced(QlxSbusWrite(handle, QLX_SBUS_MASTER, kMasterInterruptStart, 1),
-                        "Can't select interrupt for SBus module.\n");
+        status = VekTraceFailure(QlxSbusWrite(handle, QLX_SBUS_MASTER, kMasterInterruptStart, 1),
+                                 BRENQ_TRACE_PHY, "Can't select interrupt for SBus module.\n");
     }
     return status != VEK_SUCCESS ? status : AwaitAnswer(handle, receiver, interrupt, result);
 }

@@ -3,6 +3,8 @@
 #include "module5/phy/brenq_phy.h"
 #include "module5/phy/brenq_qlx_firmware.h"
 #include "storage/flash_transfer.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -60,9 +62,8 @@ VEK_STATUS LoadProgram(VEK_ADAPTER_HANDLE handle, const uint16_t* program, uint3
     const VEK_STATUS status =
         QlxWrite(handle, QLX_RAM_MODE, kStepAfterReadAndWrite, "Can't set auto incrementation.\n");
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqTracePhyFailure(
-        _VekBrenqQlxUploadKaxoFirmware(handle, program, count, 0, nullptr),
-        "Can't upload program for PHY EEPROM update.\n");
+    return VekTraceFailure(_VekBrenqQlxUploadKaxoFirmware(handle, program, count, 0, nullptr),
+                           BRENQ_TRACE_PHY, "Can't upload program for PHY EEPROM update.\n");
 }
 
 // To the firmware, or to a caller who holds PHY flash ownership.
@@ -79,9 +80,9 @@ struct ACCESS {
 
 template <typename Work>
 VEK_STATUS WithEeprom(VEK_ADAPTER_HANDLE handle, const ACCESS& access, Work work) {
-    VEK_STATUS status = _VekBrenqTracePhyFailure(
+    VEK_STATUS status = VekTraceFailure(
         _VekBrenqQlxPrepareEepromAccess(handle, access.Program, QLX_EEPROM_PROGRAM_WORDS),
-        access.NotPrepared);
+        BRENQ_TRACE_PHY, "%s", access.NotPrepared);
     if (!handle->Flash.WriteOwned) return status;  // the PHY is untouched, and not ours to touch
     if (status == VEK_SUCCESS) status = work();
     status = VekFirstFailure(status, QlxWrite(handle, QLX_RESET_CONTROL, access.ControlAfterwards));
@@ -125,13 +126,14 @@ VEK_STATUS WriteParameter(VEK_ADAPTER_HANDLE handle, uint16_t first_register, ui
 }
 
 VEK_STATUS WaitForProgram(VEK_ADAPTER_HANDLE handle) {
-    for (uint32_t poll = 0; poll < kProgramPolls; poll++) {
-        VekDelayMilliseconds(kProgramPollMs);
-        uint16_t state = 0;
-        const VEK_STATUS status = QlxRead(handle, PROGRAM_STATUS, &state);
-        if (status != VEK_SUCCESS || GetBits(state, PROGRAM_STATUS_DONE) != 0) return status;
-    }
-    return VEK_TIMEOUT;
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over =
+        VekPoll(POLL_ORDER::PAUSE_THEN_READ, kProgramPolls, kProgramPollMs * 1000, [&] {
+            uint16_t state = 0;
+            status = QlxRead(handle, PROGRAM_STATUS, &state);
+            return status != VEK_SUCCESS || GetBits(state, PROGRAM_STATUS_DONE) != 0;
+        });
+    return over ? status : VEK_TIMEOUT;
 }
 
 // The processor is held before and after.
@@ -197,18 +199,19 @@ VEK_STATUS _VekBrenqQlxSetEepromAccessParameters(VEK_ADAPTER_HANDLE handle, uint
 
 VEK_STATUS _VekBrenqQlxWaitForEepromOperationCompletion(VEK_ADAPTER_HANDLE handle, uint8_t* value) {
     _VekBrenqTracePhyEntry();
-    for (uint32_t poll = 0; poll < kCommandPolls; poll++) {
-        VekDelayMilliseconds(1);
+    VEK_STATUS status = VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommandPolls, 1000, [&] {
         uint16_t answer = 0;
-        const VEK_STATUS status = QlxRead(handle, I2C_STATUS, &answer);
-        if (status != VEK_SUCCESS) return status;
+        status = QlxRead(handle, I2C_STATUS, &answer);
+        if (status != VEK_SUCCESS) return true;
         const uint16_t state = GetBits(answer, I2C_STATUS_STATE);
         if (value != nullptr) *value = GetBits(answer, I2C_STATUS_BYTE);
-        if (state == STATE_BUSY) continue;
+        if (state == STATE_BUSY) return false;
         VekDebugPrint(BRENQ_TRACE_PHY, "Operation completed with status code %d.\n", state);
-        return state == STATE_SUCCESS ? VEK_SUCCESS : VEK_TIMEOUT;
-    }
-    return VEK_TIMEOUT;
+        if (state != STATE_SUCCESS) status = VEK_TIMEOUT;
+        return true;
+    });
+    return over ? status : VEK_TIMEOUT;
 }
 
 VEK_STATUS _VekBrenqQlxReadPhyEepromByte(VEK_ADAPTER_HANDLE handle, uint16_t address,
@@ -256,11 +259,11 @@ VEK_STATUS _VekBrenqQlxReadPhyEepromImage(VEK_ADAPTER_HANDLE handle, uint8_t* bu
     if (length < QLX_EEPROM_BYTES) return VEK_INVALID_PARAMETER;
     const auto read = [&] {
         VEK_STATUS status =
-            _VekBrenqTracePhyFailure(_VekBrenqQlxWaitForEepromOperationCompletion(handle, nullptr),
-                                     "Timeout in waiting for QLXs I2C interface.\n");
+            VekTraceFailure(_VekBrenqQlxWaitForEepromOperationCompletion(handle, nullptr),
+                            BRENQ_TRACE_PHY, "Timeout in waiting for QLXs I2C interface.\n");
         for (uint32_t i = 0; i < length && status == VEK_SUCCESS; i++) {
-            status = _VekBrenqTracePhyFailure(_VekBrenqQlxReadPhyEepromByte(handle, i, &buffer[i]),
-                                              "Can't read byte from QLXs EEPROM.\n");
+            status = VekTraceFailure(_VekBrenqQlxReadPhyEepromByte(handle, i, &buffer[i]),
+                                     BRENQ_TRACE_PHY, "Can't read byte from QLXs EEPROM.\n");
         }
         return status;
     };
@@ -277,8 +280,8 @@ VEK_STATUS _VekBrenqQlxWritePhyEepromImage(VEK_ADAPTER_HANDLE handle, const uint
         VEK_STATUS status = VEK_SUCCESS;
         for (uint32_t i = 0; i < length && status == VEK_SUCCESS; i++) {
             QlxReportProgress(progress, i, length);
-            status = _VekBrenqTracePhyFailure(_VekBrenqQlxWritePhyEepromByte(handle, i, image[i]),
-                                              "Can't write byte to QLXs EEPROM.\n");
+            status = VekTraceFailure(_VekBrenqQlxWritePhyEepromByte(handle, i, image[i]),
+                                     BRENQ_TRACE_PHY, "Can't write byte to QLXs EEPROM.\n");
         }
         return status;
     };

@@ -9,6 +9,7 @@
 #include "module5/hardware/brenq_registers.h"
 #include "module5/phy/brenq_phy.h"
 #include "storage/flash_transfer.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -138,16 +139,17 @@ VEK_STATUS PlaySbusSteps(VEK_ADAPTER_HANDLE handle, uint8_t receiver,
                          std::span<const SBUS_STEP> steps) {
     for (const SBUS_STEP& step : steps) {
         const VEK_STATUS status = QlxSbusWrite(handle, receiver, step.Register, step.Value);
-        if (status != VEK_SUCCESS) return _VekBrenqTracePhyFailure(status, step.Failure);
+        if (status != VEK_SUCCESS)
+            return VekTraceFailure(status, BRENQ_TRACE_PHY, "%s", step.Failure);
     }
     return VEK_SUCCESS;
 }
 
 VEK_STATUS Ask(VEK_ADAPTER_HANDLE handle, const SBUS_PROCESSOR& processor, const QUESTION& question,
                uint16_t* answer) {
-    return _VekBrenqTracePhyFailure(
+    return VekTraceFailure(
         QlxSbusInterrupt(handle, processor.QuestionReceiver, question.Interrupt, 0, answer),
-        question.Failure);
+        BRENQ_TRACE_PHY, "%s", question.Failure);
 }
 
 VEK_STATUS WriteBurst(VEK_ADAPTER_HANDLE handle, const SBUS_PROCESSOR& processor,
@@ -158,8 +160,8 @@ VEK_STATUS WriteBurst(VEK_ADAPTER_HANDLE handle, const SBUS_PROCESSOR& processor
     for (uint32_t i = 0; i < instructions && status == VEK_SUCCESS; i++) {
         QlxReportProgress(progress, i, instructions);
         const uint32_t instruction = uint32_t{words[2 * i + 1]} << 16 | words[2 * i];
-        status = _VekBrenqTracePhyFailure(QlxSbusWriteData(handle, instruction),
-                                          "Can't burst write data.\n");
+        status = VekTraceFailure(QlxSbusWriteData(handle, instruction), BRENQ_TRACE_PHY,
+                                 "Can't burst write data.\n");
     }
     return status;
 }
@@ -247,7 +249,8 @@ VEK_STATUS _VekBrenqQlxUploadKaxoFirmware(VEK_ADAPTER_HANDLE handle, const uint1
     if (reset) {
         const VEK_STATUS held =
             _VekBrenqQlxResetPhyEx(handle, QLX_RESET_FIRST_SOFT | QLX_RESET_KAXO);
-        if (held != VEK_SUCCESS) return _VekBrenqTracePhyFailure(held, "Can't reset QLX.\n");
+        if (held != VEK_SUCCESS)
+            return VekTraceFailure(held, BRENQ_TRACE_PHY, "Can't reset QLX.\n");
     }
     VEK_STATUS status =
         QlxUpdate(handle, QLX_RAM_MODE, QLX_RAM_MODE_STEP_AFTER_WRITE, 1, kNoAutoIncrement);
@@ -298,13 +301,13 @@ VEK_STATUS _VekBrenqQlxUploadFirmwareIndirect(VEK_ADAPTER_HANDLE handle, uint32_
     _VekBrenqTracePhyEntry();
     if (kind >= std::size(kSbusProcessors) || words == nullptr) return VEK_INVALID_PARAMETER;
     const SBUS_PROCESSOR& processor = kSbusProcessors[kind];
-    VEK_STATUS status = _VekBrenqTracePhyFailure(
-        PlaySbusSteps(handle, processor.UploadReceiver, processor.Preparation),
-        "Can't configure indirect FW upload for module.\n");
+    VEK_STATUS status =
+        VekTraceFailure(PlaySbusSteps(handle, processor.UploadReceiver, processor.Preparation),
+                        BRENQ_TRACE_PHY, "Can't configure indirect FW upload for module.\n");
     if (status == VEK_SUCCESS) status = WriteBurst(handle, processor, words, count / 2, progress);
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqTracePhyFailure(StartAndCheck(handle, processor),
-                                    "Can't restore previous configuration.\n");
+    return VekTraceFailure(StartAndCheck(handle, processor), BRENQ_TRACE_PHY,
+                           "Can't restore previous configuration.\n");
 }
 
 VEK_STATUS _VekBrenqQlxUploadFirmwareModule(VEK_ADAPTER_HANDLE handle, uint32_t kind,
@@ -318,16 +321,16 @@ VEK_STATUS _VekBrenqQlxUploadFirmwareModule(VEK_ADAPTER_HANDLE handle, uint32_t 
     const uint16_t* words = buffer;
     uint32_t count = size / 2;
     if (size >= module_size) {
-        status = _VekBrenqTracePhyFailure(
+        status = VekTraceFailure(
             _VekBrenqQlxGetUcodeModuleFromBuffer(handle, kind, buffer, size, &words, &count),
-            "Can't get uCode from buffer.\n");
+            BRENQ_TRACE_PHY, "Can't get uCode from buffer.\n");
         if (status != VEK_SUCCESS) return status;
     }
-    status = _VekBrenqTracePhyFailure(_VekBrenqSetPhyDebugMode(handle, 1, 1),
-                                      "Can't disable link management.\n");
+    status = VekTraceFailure(_VekBrenqSetPhyDebugMode(handle, 1, 1), BRENQ_TRACE_PHY,
+                             "Can't disable link management.\n");
     if (status != VEK_SUCCESS) return status;
-    status = _VekBrenqTracePhyFailure(UploadProgram(handle, kind, words, count, progress),
-                                      "Can't upload PHY FW module.\n");
+    status = VekTraceFailure(UploadProgram(handle, kind, words, count, progress), BRENQ_TRACE_PHY,
+                             "Can't upload PHY FW module.\n");
     (void)_VekBrenqSetPhyDebugMode(handle, 0, 0);
     return status;
 }

@@ -5,6 +5,8 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/phy/brenq_phy.h"
+#include "vek/os.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -30,19 +32,19 @@ VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, const char* error_message) {
     uint32_t command = 0;
     const VEK_STATUS status = _VekBrenqWaitForSbMvrx(handle, &command);
     if (status != VEK_SUCCESS || GetBits(command, BRENQ_SIDEBAND_COMMAND_ERROR) == 0) return status;
-    return _VekBrenqTracePhyFailure(VEK_MVRX_ACCESS_FAILED, error_message);
+    return VekTraceFailure(VEK_MVRX_ACCESS_FAILED, BRENQ_TRACE_PHY, "%s", error_message);
 }
 
 }  // namespace
 
 VEK_STATUS _VekBrenqWaitForSbMvrx(VEK_ADAPTER_HANDLE handle, uint32_t* command) {
     _VekBrenqTracePhyEntry();
-    for (uint32_t poll = 0; poll < kPolls; poll++) {
+    const bool idle = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPollUs, [&] {
         *command = brenq_read_register(_VekBrenqHw(handle), BRENQ_SIDEBAND_COMMAND);
-        if (GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0) return VEK_SUCCESS;
-        VekDelayMicroseconds(kPollUs);
-    }
-    return _VekBrenqTracePhyFailure(VEK_MVRX_ACCESS_FAILED, "ERROR: timeout on SB MVRX\n");
+        return GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0;
+    });
+    if (idle) return VEK_SUCCESS;
+    return VekTraceFailure(VEK_MVRX_ACCESS_FAILED, BRENQ_TRACE_PHY, "ERROR: timeout on SB MVRX\n");
 }
 
 VEK_STATUS _VekBrenqReadSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,

@@ -8,6 +8,7 @@
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/flash/brenq_flash.h"
 #include "module5/hardware/brenq_nvm_commands.h"
+#include "vek/os.h"
 #include "vek/registers.h"
 
 namespace {
@@ -112,8 +113,8 @@ VEK_STATUS FindFunctionAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t link, uint3
     if (status != VEK_SUCCESS) return status;
     if (IsFirstGeneration(nvm.Handle)) {
         if (map < kFirstMapWithFunctionTables && map != kNewMapWithOldNumber) {
-            return _VekBrenqTraceNvmFailure(VEK_EEPROM_IMAGE_BAD,
-                                            "ERROR: Not supported NVM map version\n");
+            return VekTraceFailure(VEK_EEPROM_IMAGE_BAD, VEK_TRACE_EEPROM,
+                                   "ERROR: Not supported NVM map version\n");
         }
         if (structure < kFirstStructureWithLateLinks) link -= kOldLinkShift;
     }
@@ -188,9 +189,8 @@ VEK_STATUS FindAndWrite(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index
     const VEK_STATUS status =
         _VekBrenqFindMacAddress({handle, image, word_count}, kind, index, &place);
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqTraceNvmFailure(
-        _VekBrenqWriteMacAddressAt(handle, place, address, image, word_count),
-        "Failed to write Port MAC Address\n");
+    return VekTraceFailure(_VekBrenqWriteMacAddressAt(handle, place, address, image, word_count),
+                           VEK_TRACE_EEPROM, "Failed to write Port MAC Address\n");
 }
 
 uint32_t OwnIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind) {
@@ -240,8 +240,8 @@ VEK_STATUS _VekBrenqReadMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t ki
         BRENQ_ADDRESS_PLACE place = {};
         const VEK_STATUS found = _VekBrenqFindMacAddress({handle}, kind, index, &place);
         if (found != VEK_SUCCESS) return found;
-        return _VekBrenqTraceNvmFailure(_VekBrenqReadMacAddressAt({handle}, place, address),
-                                        "Failed to read Shadow RAM\n");
+        return VekTraceFailure(_VekBrenqReadMacAddressAt({handle}, place, address),
+                               VEK_TRACE_EEPROM, "Failed to read Shadow RAM\n");
     });
 }
 
@@ -273,10 +273,12 @@ VEK_STATUS _VekBrenqGetMacAddressLocation(VEK_ADAPTER_HANDLE handle, uint32_t ki
 VEK_STATUS _VekBrenqFindMacAddress(const BRENQ_NVM_VIEW& nvm, uint32_t kind, uint32_t index,
                                    BRENQ_ADDRESS_PLACE* place) {
     if (kind >= std::size(kKinds)) {
-        return _VekBrenqTraceNvmFailure(VEK_INVALID_PARAMETER, "ERROR: Invalid mac address type\n");
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM,
+                               "ERROR: Invalid mac address type\n");
     }
     if (index >= kKinds[kind].Count) {
-        return _VekBrenqTraceNvmFailure(VEK_INVALID_PARAMETER, kKinds[kind].BadIndexMessage);
+        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_EEPROM, "%s",
+                               kKinds[kind].BadIndexMessage);
     }
     if (kind == BRENQ_ADDRESS_PORT) return FindPortAddress(nvm, index, place);
     uint32_t first = 0;

@@ -7,6 +7,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/shadow_ram/brenq_mac_addresses.h"
 #include "storage/flash_transfer.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -33,10 +34,9 @@ constexpr KEPT_KIND kFunctionAddresses[] = {
 };
 
 VEK_STATUS KeepAddress(const IMAGE& image, const KEPT_KIND& kept, uint32_t index) {
-    return _VekBrenqTraceNvmFailure(
-        _VekBrenqWriteMacAddressToImageByIndex(image.Handle, kept.Kind, index, image.Words,
-                                               image.WordCount),
-        kept.FailureMessage);
+    return VekTraceFailure(_VekBrenqWriteMacAddressToImageByIndex(image.Handle, kept.Kind, index,
+                                                                  image.Words, image.WordCount),
+                           VEK_TRACE_EEPROM, "%s", kept.FailureMessage);
 }
 
 VEK_STATUS KeepFunctionAddresses(const IMAGE& image) {
@@ -65,15 +65,18 @@ VEK_STATUS DescribeFunction(const IMAGE& image, uint32_t index, FUNCTION* functi
         status = _VekBrenqReadMacAddressAt(image.View(), place, function->LanAddress.data());
     }
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTraceNvmFailure(status, "Error: Failed to read LAN MAC Address offset.\n");
+        return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                               "Error: Failed to read LAN MAC Address offset.\n");
     }
     status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->AdapterPort, nullptr, 0);
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTraceNvmFailure(status, "Error: Failed to read PF Port Num (EEPROM).\n");
+        return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                               "Error: Failed to read PF Port Num (EEPROM).\n");
     }
     status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->ImagePort, image.Words,
                                       image.WordCount);
-    return _VekBrenqTraceNvmFailure(status, "Error: Failed to read PF Port Num (NVM image).\n");
+    return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                           "Error: Failed to read PF Port Num (NVM image).\n");
 }
 
 struct PORT_MOVE {
@@ -85,10 +88,9 @@ struct PORT_MOVE {
 VEK_STATUS PlaceAddress(const IMAGE& image, uint32_t port, uint32_t image_port, PORT_MOVE* move) {
     move->Placed[port] = true;
     move->Taken[image_port] = true;
-    return _VekBrenqTraceNvmFailure(
-        _VekBrenqWritePortMacAddress(image.Handle, move->Addresses[port].data(), image_port,
-                                     image.Words, image.WordCount),
-        "Error: Failed to write Port MAC address to image.\n");
+    return VekTraceFailure(_VekBrenqWritePortMacAddress(image.Handle, move->Addresses[port].data(),
+                                                        image_port, image.Words, image.WordCount),
+                           VEK_TRACE_EEPROM, "Error: Failed to write Port MAC address to image.\n");
 }
 
 // Leaves the address unplaced when the port has no function, or that has no free port in the image.
@@ -127,9 +129,9 @@ VEK_STATUS KeepPortAddresses(const IMAGE& image) {
     PORT_MOVE move = {};
     for (uint32_t port = 0; port < BRENQ_NVM_PORTS; ++port) {
         VEK_STATUS status =
-            _VekBrenqTraceNvmFailure(VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
-                                                              move.Addresses[port].data(), port),
-                                     "Error: Failed to read Port MAC address.\n");
+            VekTraceFailure(VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
+                                                     move.Addresses[port].data(), port),
+                            VEK_TRACE_EEPROM, "Error: Failed to read Port MAC address.\n");
         if (status == VEK_SUCCESS) status = FollowFirstFunction(image, functions, port, &move);
         if (status != VEK_SUCCESS) return status;
     }
@@ -225,8 +227,8 @@ VEK_STATUS _VekBrenqWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* 
     if (status == VEK_SUCCESS) status = KeepFunctionAddresses(target);
     if (status == VEK_SUCCESS) status = KeepPortAddresses(target);
     if (status != VEK_SUCCESS || handle->MacType != VEK_MAC_BRENQ_DISCRETE) return status;
-    return _VekBrenqTraceNvmFailure(_VekBrenqPreserve40GbMacAddresses(handle, image, word_count),
-                                    "Error: Failed to preserve 40Gb MAC addresses.\n");
+    return VekTraceFailure(_VekBrenqPreserve40GbMacAddresses(handle, image, word_count),
+                           VEK_TRACE_EEPROM, "Error: Failed to preserve 40Gb MAC addresses.\n");
 }
 
 VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,
@@ -255,7 +257,8 @@ VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t
         status = _VekBrenqGetNvmMapVersion(handle, &image_map, &image_structure, image, word_count);
     }
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTraceNvmFailure(status, "ERROR: Can not retrieve NVM image Map Version.\n");
+        return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                               "ERROR: Can not retrieve NVM image Map Version.\n");
     }
     if (handle->MacType != VEK_MAC_BRENQ_DISCRETE ||
         std::min(adapter_map, image_map) < kFirstMapWith40GbAddresses) {

@@ -41,8 +41,8 @@ VEK_STATUS FindImmediateFields(const BRENQ_NVM_VIEW& nvm, uint32_t* module) {
     const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER, &pointer);
     if (status != VEK_SUCCESS) return status;
     if (_VekBrenqPointsNowhere(pointer)) {
-        return _VekBrenqTraceNvmFailure(VEK_NOT_SUPPORTED_IN_MODE,
-                                        "ERROR: Invalid Immediate Field module pointer\n");
+        return VekTraceFailure(VEK_NOT_SUPPORTED_IN_MODE, VEK_TRACE_EEPROM,
+                               "ERROR: Invalid Immediate Field module pointer\n");
     }
     *module = pointer < BRENQ_NVM_POINTER_COUNTS_SECTORS
                   ? pointer
@@ -88,11 +88,6 @@ VEK_STATUS BRENQ_NVM_VIEW::FollowLink(uint32_t link, uint32_t* section) const {
     return status;
 }
 
-VEK_STATUS _VekBrenqTraceNvmFailure(VEK_STATUS status, const char* message) {
-    if (status != VEK_SUCCESS) VekDebugPrint(VEK_TRACE_EEPROM, "%s", message);
-    return status;
-}
-
 VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
                                        const uint16_t* image, uint32_t word_count) {
     if (image == nullptr) {
@@ -119,8 +114,8 @@ VEK_STATUS _VekBrenqGetNvmMapVersion(VEK_ADAPTER_HANDLE handle, uint16_t* map_ve
         VekDebugPrint(VEK_TRACE_EEPROM, "ERROR %s: invalid input parameter\n", __func__);
         return VEK_INVALID_PARAMETER;
     }
-    return _VekBrenqTraceNvmFailure(
-        ReadVersions({handle, image, word_count}, map_version, structure_version),
+    return VekTraceFailure(
+        ReadVersions({handle, image, word_count}, map_version, structure_version), VEK_TRACE_EEPROM,
         "ERROR: Failed to read recognize NVM map version\n");
 }
 

@@ -39,9 +39,6 @@ struct BRENQ_NVM_VIEW {
     VEK_STATUS FollowLink(uint32_t link, uint32_t* section) const;
 };
 
-// Returns `status`, and traces the message if that is a failure.
-VEK_STATUS _VekBrenqTraceNvmFailure(VEK_STATUS status, const char* message);
-
 // With a blank NVM the adapter's words come from the valid bank in its flash.
 VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
                                        const uint16_t* image, uint32_t word_count);

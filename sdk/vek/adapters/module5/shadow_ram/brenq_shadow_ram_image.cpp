@@ -18,6 +18,7 @@
 #include "module5/shadow_ram/brenq_protected_blocks.h"
 #include "module5/shadow_ram/brenq_shadow_ram.h"
 #include "vek/base_driver.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -62,10 +63,7 @@ VEK_STATUS RequireShadowRam(VEK_ADAPTER_HANDLE handle, const char* caller) {
 VEK_STATUS KeepMacAddresses(const IMAGE& image, const char* caller) {
     const VEK_STATUS status =
         _VekBrenqWriteMacAddressToImage(image.Handle, image.Words, image.WordCount);
-    if (status != VEK_SUCCESS) {
-        VekDebugPrint(VEK_TRACE_EEPROM, "%s: Can not update image to write", caller);
-    }
-    return status;
+    return VekTraceFailure(status, VEK_TRACE_EEPROM, "%s: Can not update image to write", caller);
 }
 
 VEK_STATUS CutToShadowRam(IMAGE* image) {
@@ -162,8 +160,8 @@ VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version)
             image, word, count, whole_sector ? kSectorPollUs : kWordPollUs, &phase);
         if (status != VEK_SUCCESS) return status;
     }
-    return _VekBrenqTraceNvmFailure(VekUpdateEepromChecksum(image.Handle),
-                                    "Error: Can not update Shadow RAM checksum in flash.\n");
+    return VekTraceFailure(VekUpdateEepromChecksum(image.Handle), VEK_TRACE_EEPROM,
+                           "Error: Can not update Shadow RAM checksum in flash.\n");
 }
 
 // ---- Protected blocks
@@ -171,8 +169,8 @@ VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version)
 using BLOCKS = std::span<brenq_protected_block>;
 
 VEK_STATUS BlockStatus(brenq_status result, const char* message_of_failure) {
-    return _VekBrenqTraceNvmFailure(result == BRENQ_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_READ_FAILED,
-                                    message_of_failure);
+    return VekTraceFailure(result == BRENQ_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_READ_FAILED,
+                           VEK_TRACE_EEPROM, "%s", message_of_failure);
 }
 
 // Runs `work` with the list of the blocks of `words`, which is null for the adapter.
@@ -193,8 +191,8 @@ VEK_STATUS WithBlocksOf(const IMAGE& image, const uint16_t* words, uint32_t kind
 
 VEK_STATUS CompareLayouts(BLOCKS new_blocks, BLOCKS current_blocks) {
     if (new_blocks.size() != current_blocks.size()) {
-        return _VekBrenqTraceNvmFailure(VEK_EEPROM_MERGE_FAILED,
-                                        "Cannot merge config data with new EEPROM image!\n");
+        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
+                               "Cannot merge config data with new EEPROM image!\n");
     }
     for (uint32_t i = 0; i < new_blocks.size(); ++i) {
         if (new_blocks[i].size == current_blocks[i].size) continue;
@@ -285,18 +283,19 @@ VEK_STATUS PutFeaturesIntoImage(const IMAGE& image, FEATURES of_device) {
         return _VekBrenqReadImageFeatureConfiguration(image.Handle, image.Words, image.WordCount,
                                                       items, &count);
     };
-    const VEK_STATUS counted = _VekBrenqTraceNvmFailure(
-        read(nullptr), "No preservation of Feature Configuration in image.\n");
+    const VEK_STATUS counted = VekTraceFailure(
+        read(nullptr), VEK_TRACE_EEPROM, "No preservation of Feature Configuration in image.\n");
     if (counted != VEK_SUCCESS) return counted;
     return WithMemory<BRENQ_FEATURE_ITEM>(count, [&](FEATURES of_image) {
-        const VEK_STATUS status = _VekBrenqTraceNvmFailure(
-            read(of_image.data()), "Error: Cannot read ANVM Feature Configuration from image.\n");
+        const VEK_STATUS status =
+            VekTraceFailure(read(of_image.data()), VEK_TRACE_EEPROM,
+                            "Error: Cannot read ANVM Feature Configuration from image.\n");
         if (status != VEK_SUCCESS) return status;
         CopyFeatureValues(of_device, of_image);
-        return _VekBrenqTraceNvmFailure(
+        return VekTraceFailure(
             _VekBrenqWriteImageFeatureConfiguration(image.Handle, image.Words, image.WordCount,
                                                     of_image.data(), count),
-            "Error: Feature Configuration preservation failed.\n");
+            VEK_TRACE_EEPROM, "Error: Feature Configuration preservation failed.\n");
     });
 }
 
@@ -364,7 +363,7 @@ VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, 
     uint32_t version = 0;
     status = _VekBrenqReadFirmwareModuleVersion(handle, &version);
     if (status != VEK_SUCCESS) {
-        return _VekBrenqTraceNvmFailure(status, "Can't read flash module.\n");
+        return VekTraceFailure(status, VEK_TRACE_EEPROM, "Can't read flash module.\n");
     }
     VekDebugPrint(VEK_TRACE_EEPROM, "FW version from flash: %X.\n", version);
 
@@ -393,8 +392,8 @@ VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* im
 VEK_STATUS _VekBrenqPreservePfAllocation(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count) {
     if (_VekBrenqHw(handle)->nvm.blank) {
-        return _VekBrenqTraceNvmFailure(
-            VEK_NOT_ENABLED,
+        return VekTraceFailure(
+            VEK_NOT_ENABLED, VEK_TRACE_EEPROM,
             "Error: MFP configuration preservation not supported in Flash Blank mode.\n");
     }
     VekDebugPrint(VEK_TRACE_EEPROM, "Preserving PF Allocation and OEM Technology fields.\n");
@@ -422,13 +421,13 @@ VEK_STATUS _VekBrenqPreserveFeatureConfiguration(VEK_ADAPTER_HANDLE handle, uint
     if (image == nullptr) return VEK_INVALID_PARAMETER;
     uint32_t count = 0;
     const VEK_STATUS counted =
-        _VekBrenqTraceNvmFailure(_VekBrenqReadDeviceFeatureConfiguration(handle, nullptr, &count),
-                                 "No preservation of Feature Configuration on device.\n");
+        VekTraceFailure(_VekBrenqReadDeviceFeatureConfiguration(handle, nullptr, &count),
+                        VEK_TRACE_EEPROM, "No preservation of Feature Configuration on device.\n");
     if (counted != VEK_SUCCESS) return counted;
     return WithMemory<BRENQ_FEATURE_ITEM>(count, [&](FEATURES of_device) {
-        const VEK_STATUS status = _VekBrenqTraceNvmFailure(
+        const VEK_STATUS status = VekTraceFailure(
             _VekBrenqReadDeviceFeatureConfiguration(handle, of_device.data(), &count),
-            "Error: Cannot read ANVM Feature Configuration from device.\n");
+            VEK_TRACE_EEPROM, "Error: Cannot read ANVM Feature Configuration from device.\n");
         if (status != VEK_SUCCESS) return status;
         return PutFeaturesIntoImage({handle, image, word_count, nullptr}, of_device.first(count));
     });

@@ -9,6 +9,7 @@
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/traffic/brenq_ring_access.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -23,11 +24,6 @@ bool IsDefault(uint32_t amount) { return amount == 0 || amount == BRENQ_DEFAULT_
 
 // 0 when the result does not fit 32 bits.
 uint32_t RoundUp(uint32_t amount, uint32_t step) { return (amount + step - 1) / step * step; }
-
-VEK_STATUS NoMemory(const char* message) {
-    VekDebugPrint(VEK_TRACE_MEMORY, "%s", message);
-    return VEK_ALLOCATION_FAILED;
-}
 
 void TraceAddress(const char* what, uint64_t physical) {
     VekDebugPrint(VEK_TRACE_MEMORY, "%s at physical addr: 0x%08X'%08X\n", what,
@@ -65,7 +61,9 @@ VEK_STATUS AllocateRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint3
 
 VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring,
                                   uint32_t count) {
-    if (count == 0) return NoMemory("TX descriptor count is zero - skipping allocation.\n");
+    if (count == 0)
+        return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_MEMORY,
+                               "TX descriptor count is zero - skipping allocation.\n");
     const VEK_STATUS status = AllocateRing(handle, ring, count, "TX descriptor ring");
     if (status != VEK_SUCCESS) return status;
 
@@ -97,7 +95,9 @@ void FreeTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint3
 
 VEK_STATUS AllocateReceiveMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring,
                                  uint32_t count) {
-    if (count == 0) return NoMemory("RX buffers count is zero - skipping allocation.\n");
+    if (count == 0)
+        return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_MEMORY,
+                               "RX buffers count is zero - skipping allocation.\n");
     const VEK_STATUS status = AllocateRing(handle, ring, count, "RX descriptor ring");
     if (status != VEK_SUCCESS) return status;
 
@@ -111,7 +111,9 @@ VEK_STATUS AllocateReceiveMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ri
         state.buffers[i] =
             VekAllocateDeviceDmaMemory(handle, size, kPageAlignment, &state.buffer_physicals[i]);
         if (state.buffers[i] == nullptr) {
-            return NoMemory("_VekBrenqAllocateReceiveResourcesPerQueue: Rx Buffer Alloc Failed\n");
+            return VekTraceFailure(
+                VEK_ALLOCATION_FAILED, VEK_TRACE_MEMORY,
+                "_VekBrenqAllocateReceiveResourcesPerQueue: Rx Buffer Alloc Failed\n");
         }
         VekKernelMemset(state.buffers[i], 0, size);
     }

@@ -12,6 +12,7 @@
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/traffic/brenq_ring_access.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -60,12 +61,12 @@ VEK_STATUS SwitchQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t trans
     }
     const uint32_t offset = EnableRegister(queue, transmit);
     (void)VekPlayRegisterStep(handle, Update(offset, BRENQ_QUEUE_ENABLE_REQUEST, on));
-    for (uint32_t poll = 0; poll < kSwitchPolls; ++poll) {
-        VekDelayMilliseconds(kSwitchPauseMs);
-        if (on ? StaysEnabled(hw, offset)
-               : _VekBrenqIsQueueEnabled(handle, queue, transmit != 0) == 0)
-            return VEK_SUCCESS;
-    }
+    const bool switched =
+        VekPoll(POLL_ORDER::PAUSE_THEN_READ, kSwitchPolls, kSwitchPauseMs * 1000, [&] {
+            return on ? StaysEnabled(hw, offset)
+                      : _VekBrenqIsQueueEnabled(handle, queue, transmit != 0) == 0;
+        });
+    if (switched) return VEK_SUCCESS;
     VekDebugPrint(kTraceQueues,
                   "Error in the %s: Could not %s the %s queue no %d, (global queue index %d), "
                   "although tried for 100 milliseconds\n",

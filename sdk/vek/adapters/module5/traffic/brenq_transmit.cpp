@@ -10,6 +10,7 @@
 #include "module5/traffic/brenq_transmit_descriptors.h"
 #include "traffic/descriptors.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -335,17 +336,13 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
     const uint32_t next = ring->transmit.next_to_use;
     const uint32_t last = (next != 0 ? next : ring->count) - 1;
     const uint32_t tail = brenq_read_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue));
-    for (uint64_t poll = 0; poll <= polls; ++poll) {
-        const bool done = UsesHeadWriteback(handle) ? ReadHead(*ring) == tail
-                                                    : GetBits(ReadSlot(*ring, last).Second,
-                                                              BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
-        if (done) {
-            _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, last));
-            return VEK_SUCCESS;
-        }
-        VekDelayMicroseconds(1);
-    }
-    return VEK_TRANSMIT_TIMEOUT;
+    const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, uint64_t{polls} + 1, 1, [&] {
+        if (UsesHeadWriteback(handle)) return ReadHead(*ring) == tail;
+        return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
+    });
+    if (!done) return VEK_TRANSMIT_TIMEOUT;
+    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, last));
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,

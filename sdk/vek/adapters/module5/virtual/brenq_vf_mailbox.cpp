@@ -5,6 +5,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "module5/virtual/brenq_virtual_function.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -80,16 +81,16 @@ VEK_STATUS WaitForMessage(uint16_t* length, Receive receive) {
     if (length == nullptr) return VEK_INVALID_PARAMETER;
     const uint16_t room = *length;
     VEK_STATUS status = VEK_ADMINQ_COMMAND_FAILED;
-    for (uint32_t attempt = 0; attempt < kReceiveAttempts; ++attempt) {
-        brenq_aq_desc event{};
-        status = receive(&event, room);
-        if (status == VEK_SUCCESS && event.cookie_high == kMessageOpcode) {
-            *length = event.datalen;
-            return event.datalen <= room ? VEK_SUCCESS : VEK_NOT_ENOUGH_SPACE;
-        }
-        VekDelayMilliseconds(kReceivePauseMs);
-    }
-    return VekFirstFailure(status, VEK_NO_RECEIVE_PENDING);
+    brenq_aq_desc event{};
+    const bool arrived =
+        VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReceiveAttempts, kReceivePauseMs * 1000, [&] {
+            event = {};
+            status = receive(&event, room);
+            return status == VEK_SUCCESS && event.cookie_high == kMessageOpcode;
+        });
+    if (!arrived) return VekFirstFailure(status, VEK_NO_RECEIVE_PENDING);
+    *length = event.datalen;
+    return event.datalen <= room ? VEK_SUCCESS : VEK_NOT_ENOUGH_SPACE;
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "module5/traffic/brenq_main_vsi.h"
 #include "module5/traffic/brenq_queues.h"
 #include "module5/virtual/brenq_vf_mailbox.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -15,15 +16,6 @@ constexpr uint16_t kVfDeviceId = 0x154C;
 constexpr uint16_t kAdminQBufferSize = 4096;
 constexpr uint32_t kAdminQEntries = 100;
 constexpr uint8_t kOrdinaryConnection = 1;
-
-VEK_STATUS Fail(VEK_STATUS status, const char* operation, const char* message) {
-    VekDebugPrint(VEK_TRACE_INIT, "%s: %s", operation, message);
-    return status;
-}
-
-VEK_STATUS FailToCreate(VEK_STATUS status, const char* message) {
-    return Fail(status, "_VekBrenq_VfInitializeAdapter", message);
-}
 
 // ---- Ranges of queues
 
@@ -94,7 +86,8 @@ VEK_STATUS GetCurrentQueue(VEK_VF_RECORD* vf, uint32_t* queue, const char* opera
     if (queue == nullptr) return VEK_INVALID_PARAMETER;
     const VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf);
     if (function->CurrentQueue - function->FirstQueue >= function->QueueCount) {
-        return Fail(VEK_RESOURCE_UNAVAILABLE, operation, "current queue invalid. ");
+        return VekTraceFailure(VEK_RESOURCE_UNAVAILABLE, VEK_TRACE_INIT,
+                               "%s: current queue invalid. ", operation);
     }
     *queue = function->CurrentQueue;
     return VEK_SUCCESS;
@@ -126,9 +119,11 @@ VEK_STATUS DeleteVsi(VEK_VF_RECORD* vf, const char* operation) {
         const VEK_STATUS removed =
             brenq_aq_remove_mac_vlan_filters(hw, vsi.seid, &filter, 1) == BRENQ_SUCCESS
                 ? VEK_SUCCESS
-                : Fail(VEK_INITIALIZATION_FAILED, operation, "failed to remove MAC/VLAN filter.\n");
+                : VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                                  "%s: failed to remove MAC/VLAN filter.\n", operation);
         if (brenq_aq_delete_element(hw, vsi.seid) != BRENQ_SUCCESS) {
-            return Fail(VEK_INITIALIZATION_FAILED, operation, "failed to delete VSI.\n");
+            return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                                   "%s: failed to delete VSI.\n", operation);
         }
         vsi = {};
         return removed;
@@ -157,7 +152,8 @@ VEK_STATUS EnsureVeb(VEK_ADAPTER_HANDLE handle) {
     if (port->VebPresent && port->VebSeid != 0) return VEK_SUCCESS;
     port->VebPresent = _VekBrenqAddVebAboveMainVsi(handle, 0) == BRENQ_SUCCESS;
     if (port->VebPresent) return VEK_SUCCESS;
-    return FailToCreate(VEK_INITIALIZATION_FAILED, "VEB enablement failed\n");
+    return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                           "_VekBrenq_VfInitializeAdapter: VEB enablement failed\n");
 }
 
 // What it has done by the time of a failure is left for the release.
@@ -165,7 +161,9 @@ VEK_STATUS Create(VEK_VF_RECORD* vf, uint32_t number, bool with_admin_queue) {
     constexpr const char* kOperation = "_VekBrenqVfInitializeAdapter";
     auto* function = VekAllocate<VEK_BRENQ_VF_INTERFACE>();
     if (function == nullptr) {
-        return FailToCreate(VEK_NOT_ENOUGH_SPACE, "Unable to allocate memory for VF interface");
+        return VekTraceFailure(
+            VEK_NOT_ENOUGH_SPACE, VEK_TRACE_INIT,
+            "_VekBrenq_VfInitializeAdapter: Unable to allocate memory for VF interface");
     }
     vf->Data = function;
     function->Next = std::exchange(_VekBrenqInterface(vf->Port)->FirstVf, vf);
@@ -179,11 +177,13 @@ VEK_STATUS Create(VEK_VF_RECORD* vf, uint32_t number, bool with_admin_queue) {
     if (status != VEK_SUCCESS) return status;
     status = VekVfAllocateTransmitResources(vf, 1, 0);
     if (status != VEK_SUCCESS) {
-        return Fail(status, kOperation, "Failed to allocate TX resources.\n");
+        return VekTraceFailure(status, VEK_TRACE_INIT, "%s: Failed to allocate TX resources.\n",
+                               kOperation);
     }
     status = VekVfAllocateReceiveResources(vf, 1, 0);
     if (status != VEK_SUCCESS) {
-        return Fail(status, kOperation, "Failed to allocate RX resources.\n");
+        return VekTraceFailure(status, VEK_TRACE_INIT, "%s: Failed to allocate RX resources.\n",
+                               kOperation);
     }
     return VEK_SUCCESS;
 }
@@ -215,7 +215,9 @@ VEK_STATUS _VekBrenqVfInitializeAdapter(VEK_ADAPTER_HANDLE handle, uint32_t numb
     if (number >= BRENQ_VF_LIMIT) return VEK_INITIALIZATION_FAILED;
     auto* record = VekAllocate<VEK_VF_RECORD>();
     if (record == nullptr) {
-        return FailToCreate(VEK_NOT_ENOUGH_SPACE, "Unable to allocate memory for VF adapter");
+        return VekTraceFailure(
+            VEK_NOT_ENOUGH_SPACE, VEK_TRACE_INIT,
+            "_VekBrenq_VfInitializeAdapter: Unable to allocate memory for VF adapter");
     }
     record->Port = handle;
     const VEK_STATUS status = Create(record, number, with_admin_queue != 0);
@@ -240,7 +242,8 @@ void _VekBrenqTakeDownVirtualFunctions(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekBrenqVfAllocateTransmitResources(VEK_VF_RECORD* vf, uint32_t queue_count,
                                                 uint64_t amount) {
     if (!FitsPort(FirstOfRange(vf, queue_count), queue_count, VekGetTxQueueCount(vf->Port))) {
-        return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to allocate\n");
+        return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "%s: invalid number of LQPs to allocate\n", __func__);
     }
     if (queue_count == 0) return VEK_INITIALIZATION_FAILED;
     GiveBackTxQueues(vf);
@@ -253,7 +256,8 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResources(VEK_VF_RECORD* vf, uint32_t queu
 VEK_STATUS _VekBrenqVfAllocateReceiveResources(VEK_VF_RECORD* vf, uint32_t queue_count,
                                                uint64_t amount) {
     if (!FitsPort(FirstOfRange(vf, queue_count), queue_count, VekGetRxQueueCount(vf->Port))) {
-        return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to allocate\n");
+        return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "%s: invalid number of LQPs to allocate\n", __func__);
     }
     if (queue_count == 0) return VEK_INITIALIZATION_FAILED;
     GiveBackRxQueues(vf);
@@ -265,7 +269,8 @@ VEK_STATUS _VekBrenqVfAllocateReceiveResources(VEK_VF_RECORD* vf, uint32_t queue
 
 VEK_STATUS _VekBrenqVfFreeTransmitResources(VEK_VF_RECORD* vf) {
     if (!OwnRangeFitsPort(vf, VekGetTxQueueCount(vf->Port))) {
-        return Fail(VEK_INITIALIZATION_FAILED, __func__, "invalid number of LQPs to free\n");
+        return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "%s: invalid number of LQPs to free\n", __func__);
     }
     return FreeRangeAndHeldQueues(vf, _VekBrenqVfInterface(vf)->TxQueuesOnVsi, [&](uint32_t queue) {
         return VekVfFreeTransmitResourcesPerQueue(vf, queue);
@@ -287,11 +292,13 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint3
                                                         uint64_t amount, uint32_t queue) {
     VEK_BRENQ_VF_INTERFACE* function = _VekBrenqVfInterface(vf);
     if (queue >= function->TxQueuesOnVsi.size() || queue >= VekGetTxQueueCount(vf->Port)) {
-        return Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to enable queue");
+        return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                               "%s: failed to enable queue", __func__);
     }
     if (function->TxQueuesOnVsi.none()) {
         if (!HasVsi(vf) && !AddVsi(vf)) {
-            return Fail(VEK_INITIALIZATION_FAILED, __func__, "VSI enablement failed\n");
+            return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT,
+                                   "%s: VSI enablement failed\n", __func__);
         }
         // A new VF's address is all zeros, which the firmware may refuse.
         if (_VekBrenqAddAddressToVsi(vf->Port, function->Vsi.seid, vf->MacAddress) != VEK_SUCCESS) {
@@ -300,7 +307,8 @@ VEK_STATUS _VekBrenqVfAllocateTransmitResourcesPerQueue(VEK_VF_RECORD* vf, uint3
     }
     function->TxQueuesOnVsi[queue] = true;
     if (_VekBrenqVfEnableQueue(vf, queue, BRENQ_TRANSMIT) == VEK_SUCCESS) return VEK_SUCCESS;
-    return Fail(VEK_INITIALIZATION_FAILED, __func__, "failed to enable queue");
+    return VekTraceFailure(VEK_INITIALIZATION_FAILED, VEK_TRACE_INIT, "%s: failed to enable queue",
+                           __func__);
 }
 
 VEK_STATUS _VekBrenqVfAllocateReceiveResourcesPerQueue(VEK_VF_RECORD* vf, uint32_t queue_count,

@@ -12,7 +12,7 @@ void NvmChecksum(benchmark::State& state, const char* settings) {
     brenq_hw* hw = _VekBrenqHw(bench.Handle);
     const uint16_t expected = BrenqModelChecksum(bench.Device);
     BrenqModelSwitches(bench.Device).LockMilliseconds = UINT32_MAX;
-    brenq_acquire_nvm(hw, BRENQ_ACCESS_READ);
+    (void)brenq_acquire_nvm(hw, BRENQ_ACCESS_READ);
     for (auto _ : state) {
         uint16_t checksum = 0;
         if (brenq_calc_nvm_checksum(hw, &checksum) != BRENQ_SUCCESS || checksum != expected) {

@@ -1,7 +1,7 @@
 // What the topics along a frame's way offer to forwarding.cpp, and to each other.
 #pragma once
 #include "machine/models/brenq/frames.h"
-#include "machine/models/brenq/packet.h"
+#include "machine/parts/frame.h"
 
 namespace brenq_model {
 

@@ -1,8 +1,8 @@
 // A function's end of the wire, where frames get and lose their check sequence.
 #include "machine/models/brenq/frames.h"
-#include "machine/models/brenq/packet.h"
 #include "machine/models/brenq/queues.h"
 #include "machine/models/brenq/traffic_model.h"
+#include "machine/parts/frame.h"
 #include "machine/parts/wire.h"
 
 namespace brenq_model {

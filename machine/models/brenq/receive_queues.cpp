@@ -1,6 +1,6 @@
 // Frames into receive rings. A queue's head lies in its context, so a new context starts it anew.
-#include "machine/models/brenq/packet.h"
 #include "machine/models/brenq/queues.h"
+#include "machine/parts/frame.h"
 
 namespace brenq_model {
 namespace {

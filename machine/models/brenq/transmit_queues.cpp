@@ -1,8 +1,8 @@
 // Descriptors into frames, with checksums, segmentation and tags. Sending takes no time.
 #include "machine/models/brenq/function.h"
-#include "machine/models/brenq/packet.h"
 #include "machine/models/brenq/queues.h"
 #include "machine/models/brenq/traffic_model.h"
+#include "machine/parts/frame.h"
 
 namespace brenq_model {
 namespace {

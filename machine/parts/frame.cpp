@@ -1,4 +1,4 @@
-#include "machine/models/brenq/packet.h"
+#include "machine/parts/frame.h"
 
 #include <algorithm>
 #include <array>

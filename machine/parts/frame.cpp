@@ -3,43 +3,46 @@
 #include <algorithm>
 #include <array>
 
-namespace brenq_model {
 namespace {
 
+constexpr uint16_t ETHER_TYPE_VLAN = 0x8100;
 constexpr uint16_t ETHER_TYPE_IPV4 = 0x0800;
 constexpr uint16_t ETHER_TYPE_IPV6 = 0x86DD;
 constexpr uint32_t IPV4_HEADER_BYTES = 20;
+constexpr uint32_t IPV4_LENGTH = 2;
 constexpr uint32_t IPV4_FRAGMENT = 6;
 constexpr uint32_t IPV4_IS_FRAGMENT = 0x3FFF;
 constexpr uint32_t IPV4_PROTOCOL = 9;
 constexpr uint32_t IPV4_CHECKSUM = 10;
 constexpr uint32_t IPV4_ADDRESSES = 12;
+constexpr uint32_t IPV6_HEADER_BYTES = 40;
+constexpr uint32_t IPV6_LENGTH = 4;
 constexpr uint32_t IPV6_PROTOCOL = 6;
 constexpr uint32_t IPV6_ADDRESSES = 8;
 
 struct PROTOCOL {
-    TRANSPORT Transport;
+    MACHINE_TRANSPORT Transport;
     uint8_t Number;
     uint32_t HeaderBytes;
     uint32_t ChecksumAt;
     uint32_t ChecksumBytes;
 };
 
-// By TRANSPORT.
+// By MACHINE_TRANSPORT.
 constexpr PROTOCOL kProtocols[] = {
-    {TRANSPORT::OTHER, 0, 0, 0, 0},
-    {TRANSPORT::TCP, 6, 20, 16, 2},
-    {TRANSPORT::UDP, 17, 8, 6, 2},
-    {TRANSPORT::SCTP, 132, 12, 8, 4},
+    {MACHINE_TRANSPORT::OTHER, 0, 0, 0, 0},
+    {MACHINE_TRANSPORT::TCP, 6, 20, 16, 2},
+    {MACHINE_TRANSPORT::UDP, 17, 8, 6, 2},
+    {MACHINE_TRANSPORT::SCTP, 132, 12, 8, 4},
 };
 
-const PROTOCOL& ProtocolOf(const HEADERS& headers) {
+const PROTOCOL& ProtocolOf(const MACHINE_HEADERS& headers) {
     return kProtocols[static_cast<int>(headers.Transport)];
 }
 
-TRANSPORT TransportNumbered(uint8_t number) {
+MACHINE_TRANSPORT TransportNumbered(uint8_t number) {
     const auto found = std::ranges::find(kProtocols, number, &PROTOCOL::Number);
-    return found == std::end(kProtocols) ? TRANSPORT::OTHER : found->Transport;
+    return found == std::end(kProtocols) ? MACHINE_TRANSPORT::OTHER : found->Transport;
 }
 
 using CRC_TABLE = std::array<uint32_t, 256>;
@@ -62,6 +65,11 @@ uint32_t Crc(const CRC_TABLE& table, std::span<const uint8_t> bytes, uint32_t cr
     return crc;
 }
 
+// In network byte order; the CRC itself is sent with its low byte first.
+uint32_t CheckSequence(std::span<const uint8_t> frame) {
+    return __builtin_bswap32(~Crc(kEthernetCrc, frame));
+}
+
 uint32_t Sum(std::span<const uint8_t> bytes) {
     uint32_t sum = 0;
     for (size_t i = 0; i < bytes.size(); i++) sum += i % 2 == 0 ? bytes[i] << 8 : bytes[i];
@@ -73,39 +81,39 @@ uint32_t Complement(uint32_t sum) {
     return sum ^ 0xFFFF;
 }
 
-// Both give what GetBig should find in the field, whatever that holds now.
-uint32_t IpChecksum(std::span<const uint8_t> frame, const HEADERS& headers) {
+// Both give what MachineGetBig should find in the field, whatever that holds now.
+uint32_t IpChecksum(std::span<const uint8_t> frame, const MACHINE_HEADERS& headers) {
     const auto header = frame.first(headers.TransportAt).subspan(headers.NetworkAt);
-    return Complement(Sum(header) - GetBig(&header[IPV4_CHECKSUM], 2));
+    return Complement(Sum(header) - MachineGetBig(&header[IPV4_CHECKSUM], 2));
 }
 
-uint32_t TransportChecksum(std::span<const uint8_t> frame, const HEADERS& headers) {
+uint32_t TransportChecksum(std::span<const uint8_t> frame, const MACHINE_HEADERS& headers) {
     const PROTOCOL& protocol = ProtocolOf(headers);
     const auto segment = frame.first(headers.End).subspan(headers.TransportAt);
     const auto before = segment.first(protocol.ChecksumAt);
     const auto behind = segment.subspan(protocol.ChecksumAt + protocol.ChecksumBytes);
-    if (headers.Transport == TRANSPORT::SCTP) {
+    if (headers.Transport == MACHINE_TRANSPORT::SCTP) {
         constexpr uint8_t kEmptyField[4] = {};
         return __builtin_bswap32(
             ~Crc(kSctpCrc, behind, Crc(kSctpCrc, kEmptyField, Crc(kSctpCrc, before))));
     }
-    const uint32_t checksum = Complement(Sum(IpAddresses(frame, headers)) + protocol.Number +
+    const uint32_t checksum = Complement(Sum(MachineIpAddresses(frame, headers)) + protocol.Number +
                                          segment.size() + Sum(before) + Sum(behind));
-    return checksum == 0 && headers.Transport == TRANSPORT::UDP ? 0xFFFF : checksum;
+    return checksum == 0 && headers.Transport == MACHINE_TRANSPORT::UDP ? 0xFFFF : checksum;
 }
 
-HEADERS WithIp(std::span<const uint8_t> frame, HEADERS headers) {
+MACHINE_HEADERS WithIp(std::span<const uint8_t> frame, MACHINE_HEADERS headers) {
     const auto ip = frame.subspan(headers.NetworkAt);
     if (headers.EtherType == ETHER_TYPE_IPV4 && ip.size() >= IPV4_HEADER_BYTES) {
-        headers.Network = NETWORK::IPV4;
+        headers.Network = MACHINE_NETWORK::IPV4;
         headers.TransportAt = headers.NetworkAt + 4 * (ip[0] & 0xF);
-        headers.End = headers.NetworkAt + GetBig(&ip[IPV4_LENGTH], 2);
-        const bool fragment = GetBig(&ip[IPV4_FRAGMENT], 2) & IPV4_IS_FRAGMENT;
+        headers.End = headers.NetworkAt + MachineGetBig(&ip[IPV4_LENGTH], 2);
+        const bool fragment = MachineGetBig(&ip[IPV4_FRAGMENT], 2) & IPV4_IS_FRAGMENT;
         if (!fragment) headers.Transport = TransportNumbered(ip[IPV4_PROTOCOL]);
     } else if (headers.EtherType == ETHER_TYPE_IPV6 && ip.size() >= IPV6_HEADER_BYTES) {
-        headers.Network = NETWORK::IPV6;
+        headers.Network = MACHINE_NETWORK::IPV6;
         headers.TransportAt = headers.NetworkAt + IPV6_HEADER_BYTES;
-        headers.End = headers.TransportAt + GetBig(&ip[IPV6_LENGTH], 2);
+        headers.End = headers.TransportAt + MachineGetBig(&ip[IPV6_LENGTH], 2);
         headers.Transport = TransportNumbered(ip[IPV6_PROTOCOL]);
     }
     return headers;
@@ -113,82 +121,112 @@ HEADERS WithIp(std::span<const uint8_t> frame, HEADERS headers) {
 
 }  // namespace
 
-HEADERS ParseFrame(std::span<const uint8_t> frame) {
-    HEADERS link;
-    uint32_t at = ETHER_TYPE_OFFSET;
-    if (frame.size() < at + 2) return link;
-    if (GetBig(&frame[at], 2) == ETHER_TYPE_VLAN && frame.size() >= at + VLAN_TAG_BYTES + 2) {
-        link.Tagged = true;
-        link.Tag = GetBig(&frame[at + 2], 2);
-        at += VLAN_TAG_BYTES;
-    }
-    link.EtherType = GetBig(&frame[at], 2);
-    link.NetworkAt = at + 2;
-
-    HEADERS headers = WithIp(frame, link);
-    if (headers.End > frame.size()) return link;
-    if (!HeadersFit(headers)) headers.Transport = TRANSPORT::OTHER;
-    return HeadersFit(headers) ? headers : link;
+MACHINE_CAST MachineCastOf(std::span<const uint8_t> frame) {
+    if (!(frame[0] & 1)) return MACHINE_CAST::UNICAST;
+    const auto ones = std::ranges::count(frame.first(MACHINE_ADDRESS_BYTES), 0xFF);
+    return ones == MACHINE_ADDRESS_BYTES ? MACHINE_CAST::BROADCAST : MACHINE_CAST::MULTICAST;
 }
 
-bool HeadersFit(const HEADERS& headers) {
-    if (headers.Network == NETWORK::OTHER) return headers.Transport == TRANSPORT::OTHER;
+MACHINE_HEADERS MachineParseFrame(std::span<const uint8_t> frame) {
+    MACHINE_HEADERS link;
+    uint32_t at = MACHINE_ETHER_TYPE_OFFSET;
+    if (frame.size() < at + 2) return link;
+    if (MachineGetBig(&frame[at], 2) == ETHER_TYPE_VLAN &&
+        frame.size() >= at + MACHINE_VLAN_TAG_BYTES + 2) {
+        link.Tagged = true;
+        link.Tag = MachineGetBig(&frame[at + 2], 2);
+        at += MACHINE_VLAN_TAG_BYTES;
+    }
+    link.EtherType = MachineGetBig(&frame[at], 2);
+    link.NetworkAt = at + 2;
+
+    MACHINE_HEADERS headers = WithIp(frame, link);
+    if (headers.End > frame.size()) return link;
+    if (!MachineHeadersFit(headers)) headers.Transport = MACHINE_TRANSPORT::OTHER;
+    return MachineHeadersFit(headers) ? headers : link;
+}
+
+bool MachineHeadersFit(const MACHINE_HEADERS& headers) {
+    if (headers.Network == MACHINE_NETWORK::OTHER)
+        return headers.Transport == MACHINE_TRANSPORT::OTHER;
     const uint32_t shortest =
-        headers.Network == NETWORK::IPV4 ? IPV4_HEADER_BYTES : IPV6_HEADER_BYTES;
+        headers.Network == MACHINE_NETWORK::IPV4 ? IPV4_HEADER_BYTES : IPV6_HEADER_BYTES;
     return headers.NetworkAt + shortest <= headers.TransportAt &&
            headers.TransportAt + ProtocolOf(headers).HeaderBytes <= headers.End;
 }
 
-std::span<const uint8_t> IpAddresses(std::span<const uint8_t> frame, const HEADERS& headers) {
-    if (headers.Network == NETWORK::OTHER) return {};
-    if (headers.Network == NETWORK::IPV4)
+std::span<const uint8_t> MachineIpAddresses(std::span<const uint8_t> frame,
+                                            const MACHINE_HEADERS& headers) {
+    if (headers.Network == MACHINE_NETWORK::OTHER) return {};
+    if (headers.Network == MACHINE_NETWORK::IPV4)
         return frame.subspan(headers.NetworkAt + IPV4_ADDRESSES, 2 * 4);
     return frame.subspan(headers.NetworkAt + IPV6_ADDRESSES, 2 * 16);
 }
 
-std::vector<uint8_t> WithTag(std::span<const uint8_t> bytes, uint16_t tag) {
-    std::vector<uint8_t> tagged(bytes.begin(), bytes.end());
-    tagged.insert(tagged.begin() + ETHER_TYPE_OFFSET, VLAN_TAG_BYTES, 0);
-    PutBig(&tagged[ETHER_TYPE_OFFSET], VLAN_TAG_BYTES, uint32_t{ETHER_TYPE_VLAN} << 16 | tag);
+std::vector<uint8_t> MachineWithTag(std::span<const uint8_t> frame, uint16_t tag) {
+    std::vector<uint8_t> tagged(frame.begin(), frame.end());
+    tagged.insert(tagged.begin() + MACHINE_ETHER_TYPE_OFFSET, MACHINE_VLAN_TAG_BYTES, 0);
+    MachinePutBig(&tagged[MACHINE_ETHER_TYPE_OFFSET], MACHINE_VLAN_TAG_BYTES,
+                  uint32_t{ETHER_TYPE_VLAN} << 16 | tag);
     return tagged;
 }
 
-uint32_t GetBig(const uint8_t* at, uint32_t size) {
+void MachineRemoveTag(std::vector<uint8_t>& frame) {
+    const auto tag = frame.begin() + MACHINE_ETHER_TYPE_OFFSET;
+    frame.erase(tag, tag + MACHINE_VLAN_TAG_BYTES);
+}
+
+uint32_t MachineGetBig(const uint8_t* at, uint32_t size) {
     uint32_t value = 0;
     for (uint32_t i = 0; i < size; i++) value = value << 8 | at[i];
     return value;
 }
 
-void PutBig(uint8_t* at, uint32_t size, uint32_t value) {
+void MachinePutBig(uint8_t* at, uint32_t size, uint32_t value) {
     for (; size-- != 0; value >>= 8) at[size] = static_cast<uint8_t>(value);
 }
 
-void PutIpChecksum(std::span<uint8_t> frame, const HEADERS& headers) {
-    if (headers.Network != NETWORK::IPV4) return;
-    PutBig(&frame[headers.NetworkAt + IPV4_CHECKSUM], 2, IpChecksum(frame, headers));
+void MachinePutIpChecksum(std::span<uint8_t> frame, const MACHINE_HEADERS& headers) {
+    if (headers.Network != MACHINE_NETWORK::IPV4) return;
+    MachinePutBig(&frame[headers.NetworkAt + IPV4_CHECKSUM], 2, IpChecksum(frame, headers));
 }
 
-void PutTransportChecksum(std::span<uint8_t> frame, const HEADERS& headers) {
-    if (headers.Transport == TRANSPORT::OTHER) return;
+void MachinePutTransportChecksum(std::span<uint8_t> frame, const MACHINE_HEADERS& headers) {
+    if (headers.Transport == MACHINE_TRANSPORT::OTHER) return;
     const PROTOCOL& protocol = ProtocolOf(headers);
-    PutBig(&frame[headers.TransportAt + protocol.ChecksumAt], protocol.ChecksumBytes,
-           TransportChecksum(frame, headers));
+    MachinePutBig(&frame[headers.TransportAt + protocol.ChecksumAt], protocol.ChecksumBytes,
+                  TransportChecksum(frame, headers));
 }
 
-bool IsIpChecksumWrong(std::span<const uint8_t> frame, const HEADERS& headers) {
-    return headers.Network == NETWORK::IPV4 &&
-           GetBig(&frame[headers.NetworkAt + IPV4_CHECKSUM], 2) != IpChecksum(frame, headers);
+bool MachineIsIpChecksumWrong(std::span<const uint8_t> frame, const MACHINE_HEADERS& headers) {
+    return headers.Network == MACHINE_NETWORK::IPV4 &&
+           MachineGetBig(&frame[headers.NetworkAt + IPV4_CHECKSUM], 2) !=
+               IpChecksum(frame, headers);
 }
 
-bool IsTransportChecksumWrong(std::span<const uint8_t> frame, const HEADERS& headers) {
-    if (headers.Transport == TRANSPORT::OTHER) return false;
+bool MachineIsTransportChecksumWrong(std::span<const uint8_t> frame,
+                                     const MACHINE_HEADERS& headers) {
+    if (headers.Transport == MACHINE_TRANSPORT::OTHER) return false;
     const PROTOCOL& protocol = ProtocolOf(headers);
     const uint32_t stored =
-        GetBig(&frame[headers.TransportAt + protocol.ChecksumAt], protocol.ChecksumBytes);
-    const bool left_out = stored == 0 && headers.Transport == TRANSPORT::UDP;
+        MachineGetBig(&frame[headers.TransportAt + protocol.ChecksumAt], protocol.ChecksumBytes);
+    const bool left_out = stored == 0 && headers.Transport == MACHINE_TRANSPORT::UDP;
     return !left_out && stored != TransportChecksum(frame, headers);
 }
 
-uint32_t CheckSequence(std::span<const uint8_t> frame) { return ~Crc(kEthernetCrc, frame); }
+uint16_t MachineInternetChecksum(std::span<const uint8_t> bytes) { return Complement(Sum(bytes)); }
 
-}  // namespace brenq_model
+std::vector<uint8_t> MachineWithCheckSequence(std::span<const uint8_t> frame, bool damaged) {
+    std::vector<uint8_t> bytes(frame.size() + MACHINE_CHECK_SEQUENCE_BYTES);
+    uint8_t* end = std::ranges::copy(frame, bytes.data()).out;
+    const uint32_t right = CheckSequence(frame);
+    MachinePutBig(end, MACHINE_CHECK_SEQUENCE_BYTES, damaged ? ~right : right);
+    return bytes;
+}
+
+MACHINE_CHECKED_FRAME MachineTakeCheckSequence(std::span<const uint8_t> bytes) {
+    if (bytes.size() < MACHINE_CHECK_SEQUENCE_BYTES) return {bytes, true};
+    const auto frame = bytes.first(bytes.size() - MACHINE_CHECK_SEQUENCE_BYTES);
+    return {frame, MachineGetBig(&bytes[frame.size()], MACHINE_CHECK_SEQUENCE_BYTES) !=
+                       CheckSequence(frame)};
+}

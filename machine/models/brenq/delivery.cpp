@@ -25,7 +25,7 @@ constexpr uint16_t FILTER_ANY_VLAN = Bit(2);
 constexpr uint16_t FILTER_TO_QUEUE = Bit(3);
 
 constexpr BITS VLAN_ID = {11, 0};
-constexpr BYTES DESTINATION = {0, ADDRESS_BYTES};
+constexpr BYTES DESTINATION = {0, MACHINE_ADDRESS_BYTES};
 
 bool IsMain(FUNCTION& function, const BRENQ_MODEL_VSI& vsi) {
     return &vsi == &SwitchOf(function).Vsis.front();
@@ -49,8 +49,8 @@ bool FailsVlanCheck(const BRENQ_MODEL_VSI& vsi, uint32_t vlan) {
 }
 
 // A virtual function's VSI has no map: it gets the queue behind the function's number.
-void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame, const HEADERS& headers,
-           std::optional<uint32_t> queue = {}) {
+void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame,
+           const MACHINE_HEADERS& headers, std::optional<uint32_t> queue = {}) {
     const uint32_t map = Get(vsi.Properties, QUEUE_MAP);
     frame.Hash = HashOf(function, frame, headers);
     frame.StripTag = Get(vsi.Properties, VLAN_HANDLING) == VLAN_STRIP;
@@ -70,7 +70,7 @@ void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame, const HE
 }
 
 bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
-           const HEADERS& headers) {
+           const MACHINE_HEADERS& headers) {
     const uint32_t vlan = headers.Tagged ? VLAN_ID.Of(headers.Tag) : 0;
     if (FailsVlanCheck(vsi, vlan)) return false;
     const uint64_t destination = Get(frame.Bytes.data(), DESTINATION);
@@ -85,7 +85,7 @@ bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
         return true;
     }
     // The main VSI takes the function's own address until the host has a filter for it.
-    const bool taken = (vsi.Promiscuous & Bit(static_cast<uint32_t>(CastOf(frame)))) ||
+    const bool taken = (vsi.Promiscuous & Bit(static_cast<uint32_t>(MachineCastOf(frame.Bytes)))) ||
                        (!is_named && IsMain(function, vsi) && destination == LanAddress(function));
     if (taken) Store(function, vsi, frame, headers);
     return taken;
@@ -94,7 +94,7 @@ bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
 }  // namespace
 
 bool DeliverByFilters(FUNCTION& function, const FRAME& frame) {
-    const HEADERS headers = ParseFrame(frame.Bytes);
+    const MACHINE_HEADERS headers = MachineParseFrame(frame.Bytes);
     bool taken = false;
     for (const auto& vsi : SwitchOf(function).Vsis) taken |= Offer(function, vsi, frame, headers);
     return taken;
@@ -103,7 +103,7 @@ bool DeliverByFilters(FUNCTION& function, const FRAME& frame) {
 void DeliverToVsi(FUNCTION& function, uint16_t number, const FRAME& frame) {
     const auto& vsis = SwitchOf(function).Vsis;
     const auto vsi = std::ranges::find(vsis, number, &BRENQ_MODEL_VSI::Number);
-    if (vsi != vsis.end()) Store(function, *vsi, frame, ParseFrame(frame.Bytes));
+    if (vsi != vsis.end()) Store(function, *vsi, frame, MachineParseFrame(frame.Bytes));
 }
 
 bool IsSwitchLooped(FUNCTION& function) {

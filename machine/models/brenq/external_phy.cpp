@@ -14,12 +14,10 @@ constexpr BITS FRAME_OPERATION = {27, 26};
 constexpr BITS FRAME_PHY = {25, 21};
 constexpr BITS FRAME_REGISTER_OR_DEVICE = {20, 16};
 constexpr BITS FRAME_ADDRESS = {15, 0};
-enum OPERATION : uint32_t { SET_ADDRESS, WRITE, READ_22, READ_45 };
 
 constexpr uint32_t MDIO_DATA = 0x8'819C;
 constexpr BITS DATA_IN = {31, 16};
 constexpr BITS DATA_OUT = {15, 0};
-constexpr uint16_t NOBODY_ANSWERS = 0xFFFF;
 
 constexpr uint32_t PHY_ADDRESSES = 0x8'81C0;
 
@@ -34,10 +32,13 @@ constexpr uint32_t FIRST_RESET_PIN = 16;  // for ports 0 and 1, the next for 2 a
 
 constexpr uint64_t FRAME_TIME = 5;
 constexpr uint64_t STALL_TIME = 20 * MILLISECOND;
-constexpr size_t WRITES_KEPT = 4096;
 
 constexpr uint32_t ID_HIGH = At(1, 2);
 constexpr uint32_t ID_LOW = At(1, 3);
+constexpr MACHINE_PHY_RULE kRules[] = {
+    {.Place = ID_HIGH, .ReadOnly = 0xFFFF},
+    {.Place = ID_LOW, .ReadOnly = 0xFFFF},
+};
 
 struct PLACE_AND_BITS {
     uint32_t Place;
@@ -76,53 +77,47 @@ PHY_KIND KindFor(uint16_t device_id) {
 }
 
 void PowerOn(PHY& phy, bool by_pin) {
-    phy.Registers.clear();
+    phy.Mdio.Registers.clear();
     if (phy.Kind == PHY_KIND::NONE) return;
     const bool qlx = phy.Kind == PHY_KIND::QLX;
     const uint32_t id = qlx ? BRENQ_MODEL_QLX_PHY_ID : BRENQ_MODEL_COPPER_PHY_ID;
-    phy.Registers[ID_HIGH] = id >> 16;
-    phy.Registers[ID_LOW] = static_cast<uint16_t>(id);
+    phy.Mdio.Registers[ID_HIGH] = id >> 16;
+    phy.Mdio.Registers[ID_LOW] = static_cast<uint16_t>(id);
     if (qlx) return ResetQlx(phy, by_pin);
-    for (const auto& [place, bits] : kCopperDefaults) phy.Registers[place] = bits;
+    for (const auto& [place, bits] : kCopperDefaults) phy.Mdio.Registers[place] = bits;
 }
 
-uint16_t ReadPhy(PHY& phy, uint32_t place) {
-    if (phy.Kind == PHY_KIND::QLX) AdvanceQlx(phy);
-    const uint16_t value = phy.Registers[place];
-    const auto forced = phy.Forced.find(place);
-    if (forced == phy.Forced.end()) return value;
-    return (value & ~forced->second.Mask) | (forced->second.Bits & forced->second.Mask);
+void Fit(PHY& phy, PHY_KIND kind, uint32_t address) {
+    phy.Kind = kind;
+    MACHINE_MDIO_PHY& mdio = phy.Mdio;
+    mdio.Address = address;
+    mdio.Clause22 = kind == PHY_KIND::COPPER_WITH_CLAUSE_22;
+    mdio.Clause45 = true;
+    mdio.Clause22Device = 1;
+    mdio.Rules = kRules;
+    if (kind != PHY_KIND::QLX) return;
+    mdio.Owner = &phy;
+    mdio.Read = ReadQlx;
+    mdio.Write = WriteQlx;
 }
 
-void WritePhy(PHY& phy, uint32_t place, uint16_t value) {
-    if (phy.Writes.size() < WRITES_KEPT) phy.Writes.push_back({place >> 16, place & 0xFFFF, value});
-    if (place == ID_HIGH || place == ID_LOW) return;
-    if (phy.Kind == PHY_KIND::QLX) return WriteQlx(phy, place, value);
-    phy.Registers[place] = value;
-}
-
-// Null: no PHY takes the frame.
-PHY* Addressee(BOARD& board, uint32_t frame) {
-    const uint32_t port = FRAME_PHY.Of(frame) - BRENQ_MODEL_FIRST_PHY_ADDRESS;
-    if (port >= PORT_COUNT) return nullptr;
-    PHY& phy = board.Phys[port];
-    const bool understood =
-        frame & FRAME_CLAUSE_45
-            ? FRAME_START.Of(frame) == 0 && phy.Kind != PHY_KIND::NONE
-            : FRAME_START.Of(frame) == 1 && phy.Kind == PHY_KIND::COPPER_WITH_CLAUSE_22;
-    return understood ? &phy : nullptr;
-}
-
-// Gives what the data line carried.
-uint16_t Deliver(PHY& phy, uint32_t frame, uint16_t data) {
-    const bool clause_45 = frame & FRAME_CLAUSE_45;
-    const uint32_t target = FRAME_REGISTER_OR_DEVICE.Of(frame);
-    const uint32_t place = clause_45 ? At(target, phy.Address[target]) : At(1, target);
-    const uint32_t operation = FRAME_OPERATION.Of(frame);
-    if (operation == (clause_45 ? READ_45 : READ_22)) return ReadPhy(phy, place);
-    if (operation == WRITE) WritePhy(phy, place, data);
-    if (operation == SET_ADDRESS && clause_45) phy.Address[target] = FRAME_ADDRESS.Of(frame);
-    return NOBODY_ANSWERS;
+// Gives what the data line carried. The master sends nothing when its clause bit and the start code
+// disagree.
+uint16_t Deliver(BOARD& board, uint32_t order, uint16_t data) {
+    uint16_t line = MACHINE_MDIO_NOBODY_ANSWERS;
+    const uint32_t start =
+        order & FRAME_CLAUSE_45 ? MACHINE_MDIO_CLAUSE_45 : MACHINE_MDIO_CLAUSE_22;
+    if (FRAME_START.Of(order) != start) return line;
+    MACHINE_MDIO_FRAME frame = {
+        .Start = start,
+        .Operation = FRAME_OPERATION.Of(order),
+        .Phy = FRAME_PHY.Of(order),
+        .Target = FRAME_REGISTER_OR_DEVICE.Of(order),
+        .Data = data,
+    };
+    if (frame.Operation == MACHINE_MDIO_SET_ADDRESS) frame.Data = FRAME_ADDRESS.Of(order);
+    for (PHY& phy : board.Phys) line &= MachineMdioTransfer(&phy.Mdio, frame);
+    return line;
 }
 
 void Advance(FUNCTION& function, uint32_t number) {
@@ -131,9 +126,9 @@ void Advance(FUNCTION& function, uint32_t number) {
     if (!master.Frame.Ends()) return;
     const uint32_t frame = Cell(function, MDIO_FRAME + 4 * number).fetch_and(~FRAME_RUNNING);
     auto& data = Cell(function, MDIO_DATA + 4 * number);
-    PHY* phy = master.Stalled ? nullptr : Addressee(board, frame);
     const uint16_t out = DATA_OUT.Of(data);
-    data = DATA_IN.With(phy ? Deliver(*phy, frame, out) : NOBODY_ANSWERS) | out;
+    data = DATA_IN.With(master.Stalled ? MACHINE_MDIO_NOBODY_ANSWERS : Deliver(board, frame, out)) |
+           out;
 }
 
 uint32_t ReadFrame(FUNCTION& function, uint32_t offset) {
@@ -203,7 +198,7 @@ void Reset(FUNCTION& function, RESET kind) {
     for (uint32_t port = 0; port < PORT_COUNT; port++) {
         addresses |= (BRENQ_MODEL_FIRST_PHY_ADDRESS + port) << (5 * port + 5);
         board.Masters[port] = {};
-        board.Phys[port].Kind = phy_kind;
+        Fit(board.Phys[port], phy_kind, BRENQ_MODEL_FIRST_PHY_ADDRESS + port);
         PowerOn(board.Phys[port], false);
     }
     for (uint32_t i = 0; i < PORT_COUNT; i++) Cell(function, PHY_ADDRESSES + 4 * i) = addresses;
@@ -224,7 +219,7 @@ bool IsPhyLoopedBack(FUNCTION& function) {
     PHY& phy = PhyOf(function);
     if (phy.Kind == PHY_KIND::NONE) return false;
     for (const auto& [place, bits] : phy.Kind == PHY_KIND::QLX ? kQlxLoopbacks : kCopperLoopbacks) {
-        if (phy.Registers[place] & bits) return true;
+        if (phy.Mdio.Registers[place] & bits) return true;
     }
     return false;
 }
@@ -234,16 +229,16 @@ bool IsPhyLoopedBack(FUNCTION& function) {
 using namespace brenq_model;
 
 uint16_t& BrenqModelPhyRegister(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg) {
-    return PhyOf(ENTRY(device).Function).Registers[At(phy_device, reg)];
+    return PhyOf(ENTRY(device).Function).Mdio.Registers[At(phy_device, reg)];
 }
 
-std::vector<BRENQ_MODEL_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device) {
-    return std::exchange(PhyOf(ENTRY(device).Function).Writes, {});
+std::vector<MACHINE_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device) {
+    return std::exchange(PhyOf(ENTRY(device).Function).Mdio.Writes, {});
 }
 
 void BrenqModelForcePhyBits(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg,
                             uint16_t mask, uint16_t bits) {
-    PhyOf(ENTRY(device).Function).Forced[At(phy_device, reg)] = {mask, bits};
+    PhyOf(ENTRY(device).Function).Mdio.Forced[At(phy_device, reg)] = {mask, bits};
 }
 
 bool BrenqModelStallMdioFrame(MACHINE_DEVICE* device, uint32_t n) {

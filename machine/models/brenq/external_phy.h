@@ -1,7 +1,5 @@
 // The external PHYs, as the MDIO master and the other topics of the model see them.
 #pragma once
-#include <unordered_map>
-
 #include "machine/models/brenq/controller.h"
 #include "machine/models/brenq/phy_model.h"
 
@@ -27,16 +25,13 @@ struct JOB {
 };
 
 // A PHY's register: its device and its number.
-constexpr uint32_t At(uint32_t device, uint32_t reg) { return device << 16 | reg; }
+constexpr uint32_t At(uint32_t device, uint32_t reg) { return MachinePhyPlace(device, reg); }
 
 enum class PHY_KIND { NONE, COPPER, COPPER_WITH_CLAUSE_22, QLX };
 
 struct PHY {
     PHY_KIND Kind = PHY_KIND::NONE;
-    std::unordered_map<uint32_t, uint16_t> Registers;
-    std::map<uint32_t, FORCED_BITS> Forced;
-    uint16_t Address[32] = {};  // of each device's last address cycle
-    std::vector<BRENQ_MODEL_PHY_WRITE> Writes;
+    MACHINE_MDIO_PHY Mdio;
     STATES State;
 };
 
@@ -44,8 +39,8 @@ PHY& PhyOf(FUNCTION& function);
 
 // The Qlx PHY. It catches up with the clock before every access.
 void ResetQlx(PHY& phy, bool by_pin);
-void AdvanceQlx(PHY& phy);
-void WriteQlx(PHY& phy, uint32_t place, uint16_t value);
+uint16_t ReadQlx(MACHINE_MDIO_PHY* mdio, uint32_t place);  // Owner is the PHY
+void WriteQlx(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value);
 uint32_t ReadSbus(PHY& phy, uint32_t receiver, uint32_t reg);
 void WriteSbus(PHY& phy, uint32_t receiver, uint32_t reg, uint32_t value);
 

@@ -34,8 +34,6 @@ constexpr uint32_t LINE_LOOPBACK_10G = Bit(1);
 constexpr uint32_t LINE_CONTROL_40G = 0x1E'3550;
 constexpr uint32_t LINE_LOOPBACK_40G = Bit(0);
 
-constexpr uint32_t ETHERNET_HEADER_BYTES = 14;
-
 struct PORT {
     bool Reflecting = false;
 };
@@ -94,21 +92,16 @@ void Route(FUNCTION& function, const FRAME& frame) {
 
 }  // namespace
 
-CAST CastOf(const FRAME& frame) {
-    if (!(frame.Bytes[0] & 1)) return CAST::UNICAST;
-    const bool to_all = std::ranges::count(frame.Bytes.first(ADDRESS_BYTES), 0xFF) == ADDRESS_BYTES;
-    return to_all ? CAST::BROADCAST : CAST::MULTICAST;
-}
-
 void ForwardFrame(FUNCTION& function, FRAME frame) {
-    if (frame.Bytes.size() < ETHERNET_HEADER_BYTES) return;
+    if (frame.Bytes.size() < MACHINE_ETHERNET_HEADER_BYTES) return;
     std::vector<uint8_t> tagged;
-    if (const auto tag = PortVlan(function)) frame.Bytes = tagged = WithTag(frame.Bytes, *tag);
+    if (const auto tag = PortVlan(function))
+        frame.Bytes = tagged = MachineWithTag(frame.Bytes, *tag);
     Route(function, frame);
 }
 
 void FrameArrives(FUNCTION& function, FRAME frame) {
-    if (frame.Bytes.size() < ETHERNET_HEADER_BYTES) return;
+    if (frame.Bytes.size() < MACHINE_ETHERNET_HEADER_BYTES) return;
     if (IsLineLooped(function)) return Reflect(function, frame);
     ReceiveAtPort(function, frame);
 }

@@ -5,12 +5,6 @@
 
 namespace brenq_model {
 
-constexpr uint32_t ADDRESS_BYTES = 6;
-
-// In the order of the counters.
-enum class CAST { UNICAST, MULTICAST, BROADCAST };
-CAST CastOf(const FRAME& frame);
-
 // ---- delivery.cpp: the switch's part. Frames have at least an Ethernet header.
 
 // Gives a copy to every VSI whose filters take the frame; false: there is none.
@@ -25,7 +19,8 @@ std::optional<uint16_t> PortVlan(FUNCTION& function);
 // ---- receive_scaling.cpp
 
 // None while hashing is off, and for a frame that is not IP.
-std::optional<uint32_t> HashOf(FUNCTION& function, const FRAME& frame, const HEADERS& headers);
+std::optional<uint32_t> HashOf(FUNCTION& function, const FRAME& frame,
+                               const MACHINE_HEADERS& headers);
 uint32_t TableEntry(FUNCTION& function, uint32_t hash);
 
 // ---- statistics.cpp

@@ -10,10 +10,9 @@
 #include <optional>
 
 #include "machine/models/brenq/controller.h"
+#include "machine/parts/frame.h"
 
 namespace brenq_model {
-
-constexpr uint32_t CHECK_SEQUENCE_BYTES = 4;
 
 struct FRAME {
     // From the destination address on, with its VLAN tag and checksums, without check sequence.
@@ -52,8 +51,8 @@ RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame);
 
 // ---- port.cpp
 
-// On the wire (machine/parts/wire.h) a frame ends with its check sequence, so a test that injects one
-// uses BrenqModelInjectFrame of traffic_model.h.
+// On the wire (machine/parts/wire.h) a frame ends with its check sequence, so a test that injects
+// one uses BrenqModelInjectFrame of traffic_model.h.
 void SendOnWire(FUNCTION& function, const FRAME& frame);
 
 }  // namespace brenq_model

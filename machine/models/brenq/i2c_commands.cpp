@@ -10,21 +10,17 @@ constexpr uint32_t ORDER_DONE = Bit(29);
 constexpr uint32_t ORDER_READ = Bit(27);
 constexpr BITS ORDER_DEVICE = {26, 24};
 constexpr BITS ORDER_REGISTER = {23, 16};
-constexpr BITS ORDER_SECOND_BYTE = {15, 8};
-constexpr BITS ORDER_FIRST_BYTE = {7, 0};
+constexpr BITS ORDER_DATA = {15, 0};  // the first byte lowest
 
 constexpr uint64_t TRANSFER_TIME = 450;
 
-constexpr uint8_t MODULE = 0xA0;
-constexpr uint8_t MODULE_MONITOR = 0xA2;
-constexpr uint8_t MODULE_IS_QSFP_PLUS = 0x0D;  // its first byte
 constexpr uint8_t PHY_ID_NVM = 0xA8;
 constexpr uint32_t PHY_ID_NVM_BUS = 1;
 
 constexpr uint8_t LINK_MANAGEMENT_STOPPED = Bit(5);
 
 struct BUS {
-    BRENQ_MODEL_I2C_DEVICES Devices = {{MODULE, {MODULE_IS_QSFP_PLUS}}, {MODULE_MONITOR, {}}};
+    MACHINE_I2C_MEMORIES Devices = MachineI2cModule(MACHINE_MODULE_QSFP_PLUS);
     JOB Transfer;
 };
 
@@ -37,18 +33,14 @@ BUSES& BusesOf(FUNCTION& function) { return function.Controller->State.Of<BUSES>
 
 // Gives the register as the transfer leaves it.
 uint32_t Transfer(BUS& bus, uint32_t order) {
-    const auto device = bus.Devices.find(MODULE | ORDER_DEVICE.Of(order) << 1);
-    if (device == bus.Devices.end()) return order | ORDER_FAILED;
-    const uint32_t reg = ORDER_REGISTER.Of(order);
-    uint8_t& first = device->second[reg];
-    uint8_t& second = device->second[(reg + 1) % device->second.size()];
-    if (order & ORDER_READ) {
-        return (order & ~(ORDER_SECOND_BYTE.Mask() | ORDER_FIRST_BYTE.Mask())) |
-               ORDER_SECOND_BYTE.With(second) | ORDER_FIRST_BYTE.With(first);
-    }
-    first = ORDER_FIRST_BYTE.Of(order);
-    second = ORDER_SECOND_BYTE.Of(order);
-    return order;
+    const uint8_t address = MACHINE_I2C_MODULE | ORDER_DEVICE.Of(order) << 1;
+    const uint8_t offset = ORDER_REGISTER.Of(order);
+    uint8_t data[2];
+    Put(data, {0, sizeof data}, ORDER_DATA.Of(order));
+    const bool answered = order & ORDER_READ ? MachineI2cRead(bus.Devices, address, offset, data)
+                                             : MachineI2cWrite(bus.Devices, address, offset, data);
+    if (!answered) return order | ORDER_FAILED;
+    return (order & ~ORDER_DATA.Mask()) | ORDER_DATA.With(Get(data, {0, sizeof data}));
 }
 
 uint32_t ReadOrder(FUNCTION& function, uint32_t offset) {
@@ -103,7 +95,7 @@ void NoteI2cTransfer(FUNCTION& function) {
 
 using namespace brenq_model;
 
-BRENQ_MODEL_I2C_DEVICES& BrenqModelI2cDevices(MACHINE_DEVICE* device, uint32_t mdio_port) {
+MACHINE_I2C_MEMORIES& BrenqModelI2cDevices(MACHINE_DEVICE* device, uint32_t mdio_port) {
     return BusesOf(ENTRY(device).Function).Bus[mdio_port].Devices;
 }
 

@@ -5,12 +5,13 @@
 // Every port of 0x1586, 0x1589, 0x37D1 and 0x37D2 has a copper PHY, of 0x158A and 0x158B a Qlx PHY.
 // Only that of 0x37D1 also understands clause 22, whose registers are those of device 1.
 #pragma once
-#include <array>
 #include <cstdint>
 #include <map>
 #include <vector>
 
 #include "machine/machine.h"
+#include "machine/parts/i2c_bus.h"
+#include "machine/parts/mdio_phy.h"
 
 // ---- PHYs
 
@@ -21,14 +22,8 @@ constexpr uint32_t BRENQ_MODEL_QLX_PHY_ID = 0x0151'7710;
 // A register of the PHY on the function's port. Changing it sets nothing off.
 uint16_t& BrenqModelPhyRegister(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg);
 
-struct BRENQ_MODEL_PHY_WRITE {
-    uint32_t Device;
-    uint32_t Register;
-    uint16_t Value;
-    bool operator==(const BRENQ_MODEL_PHY_WRITE&) const = default;
-};
 // What was written to that PHY since the last call; the first 4,096.
-std::vector<BRENQ_MODEL_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device);
+std::vector<MACHINE_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device);
 
 // From now on the bits of `mask` read as in `bits`. A mask of 0 takes that back.
 void BrenqModelForcePhyBits(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg,
@@ -66,25 +61,15 @@ BRENQ_MODEL_QLX& BrenqModelQlx(MACHINE_DEVICE* device);
 
 // By their address, from 0xA0 to 0xAE. Every bus starts with a module at 0xA0 and 0xA2, and bus 1
 // of the second generation has the PHY ID NVM at 0xA8.
-using BRENQ_MODEL_I2C_DEVICES = std::map<uint8_t, std::array<uint8_t, 256>>;
-BRENQ_MODEL_I2C_DEVICES& BrenqModelI2cDevices(MACHINE_DEVICE* device, uint32_t mdio_port);
+MACHINE_I2C_MEMORIES& BrenqModelI2cDevices(MACHINE_DEVICE* device, uint32_t mdio_port);
 
 // Transfers of either kind that began while the firmware was managing the function's link.
 uint32_t BrenqModelI2cCollisions(MACHINE_DEVICE* device);
 
 // ---- I2C by pins
 
-// The device on the pins of bus 0, which speaks the combined format.
-struct BRENQ_MODEL_COMBINED_DEVICE {
-    uint8_t Address = 0xBE;
-    std::map<uint16_t, uint16_t> Registers = {};
-    uint64_t ClockStretch = 0;  // it holds the clock low for so long after every byte
-    uint32_t Refusals = 0;      // so many requests are answered as if their checksum were wrong
-    bool HoldsDataLow = false;
-    std::vector<uint8_t> Received = {};  // all whole bytes that the master sent
-    bool InTransfer = false;             // between a start and a stop
-};
-BRENQ_MODEL_COMBINED_DEVICE& BrenqModelCombinedDevice(MACHINE_DEVICE* device);
+// What hangs on the pins of bus 0: at first a device of the combined format, and no memory.
+MACHINE_I2C_BUS& BrenqModelI2cPins(MACHINE_DEVICE* device);
 
 // ---- Sideband, of the second generation
 

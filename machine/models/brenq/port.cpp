@@ -8,8 +8,6 @@
 namespace brenq_model {
 namespace {
 
-constexpr BYTES CHECK_SEQUENCE = {0, CHECK_SEQUENCE_BYTES};
-
 void Receive(MACHINE_DEVICE* device, MACHINE_FRAME bytes) {
     FrameArrives(ENTRY(device).Function, TakeCheckSequence({.Bytes = bytes}));
 }
@@ -24,28 +22,18 @@ bool Create(FUNCTION& function) {
 extern const TOPIC kPortTopic = {.Create = Create};
 
 FRAME TakeCheckSequence(FRAME frame) {
-    frame.Damaged = true;
-    if (frame.Bytes.size() < CHECK_SEQUENCE_BYTES) return frame;
-    const uint64_t stored = Get(frame.Bytes.last(CHECK_SEQUENCE_BYTES).data(), CHECK_SEQUENCE);
-    frame.Bytes = frame.Bytes.first(frame.Bytes.size() - CHECK_SEQUENCE_BYTES);
-    frame.Damaged = stored != CheckSequence(frame.Bytes);
+    const MACHINE_CHECKED_FRAME checked = MachineTakeCheckSequence(frame.Bytes);
+    frame.Bytes = checked.Bytes;
+    frame.Damaged = checked.Damaged;
     return frame;
 }
 
-std::vector<uint8_t> WithCheckSequence(const FRAME& frame) {
-    std::vector<uint8_t> bytes(frame.Bytes.size() + CHECK_SEQUENCE_BYTES);
-    const auto end = std::ranges::copy(frame.Bytes, bytes.data()).out;
-    const uint32_t right = CheckSequence(frame.Bytes);
-    Put(end, CHECK_SEQUENCE, frame.Damaged ? ~right : right);
-    return bytes;
-}
-
 void SendOnWire(FUNCTION& function, const FRAME& frame) {
-    MachineSendFrame(function.Device, WithCheckSequence(frame));
+    MachineSendFrame(function.Device, MachineWithCheckSequence(frame.Bytes, frame.Damaged));
 }
 
 }  // namespace brenq_model
 
 void BrenqModelInjectFrame(MACHINE_DEVICE* device, std::span<const uint8_t> frame) {
-    MachineInjectFrame(device, brenq_model::WithCheckSequence({.Bytes = frame}));
+    MachineInjectFrame(device, MachineWithCheckSequence(frame));
 }

@@ -91,10 +91,10 @@ struct ENGINES {
 
 BRENQ_MODEL_QLX& PartsOf(PHY& phy) { return phy.State.Of<BRENQ_MODEL_QLX>(); }
 ENGINES& EnginesOf(PHY& phy) { return phy.State.Of<ENGINES>(); }
-bool IsHeld(PHY& phy) { return phy.Registers[RESETS] & RESETS_HOLD; }
+bool IsHeld(PHY& phy) { return phy.Mdio.Registers[RESETS] & RESETS_HOLD; }
 
 void FinishBusOperation(PHY& phy) {
-    auto& registers = phy.Registers;
+    auto& registers = phy.Mdio.Registers;
     const uint32_t receiver = registers[BUS_TARGET] >> 8;
     const uint32_t reg = registers[BUS_TARGET] & 0xFF;
     if (registers[BUS_OPERATION] == BUS_WRITE) {
@@ -108,7 +108,7 @@ void FinishBusOperation(PHY& phy) {
 }
 
 void FinishRamOrder(PHY& phy) {
-    auto& registers = phy.Registers;
+    auto& registers = phy.Mdio.Registers;
     std::vector<uint16_t>& ram = PartsOf(phy).Ram;
     uint16_t& word = ram[registers[RAM_POINTER] % ram.size()];
     const uint16_t order = EnginesOf(phy).RamOrder;
@@ -119,7 +119,7 @@ void FinishRamOrder(PHY& phy) {
 }
 
 void FinishEepromOrder(PHY& phy) {
-    auto& registers = phy.Registers;
+    auto& registers = phy.Mdio.Registers;
     const uint16_t order = registers[EEPROM_ORDER];
     const bool reachable = IsHeld(phy) && (registers[BOOT_STATE] & BOOT_FOUND_EEPROM) &&
                            ROUTE.Of(registers[EEPROM_ROUTE]) == ROUTE_TO_HOST;
@@ -134,7 +134,7 @@ void FinishEepromOrder(PHY& phy) {
 }
 
 uint32_t ChunkParameter(PHY& phy, uint32_t place) {
-    return (phy.Registers[place] & 0xFF) << 8 | (phy.Registers[place + 1] & 0xFF);
+    return (phy.Mdio.Registers[place] & 0xFF) << 8 | (phy.Mdio.Registers[place + 1] & 0xFF);
 }
 
 // Any other program runs for ever.
@@ -142,7 +142,8 @@ void FinishProgram(PHY& phy) {
     BRENQ_MODEL_QLX& parts = PartsOf(phy);
     const uint16_t program = parts.Ram[0];
     if (program != BRENQ_MODEL_EEPROM_WRITER && program != BRENQ_MODEL_EEPROM_READER) return;
-    const uint32_t words = phy.Registers[CHUNK_BEYOND_64_KB] ? 0 : ChunkParameter(phy, CHUNK_WORDS);
+    const uint32_t words =
+        phy.Mdio.Registers[CHUNK_BEYOND_64_KB] ? 0 : ChunkParameter(phy, CHUNK_WORDS);
     const uint32_t in_ram = ChunkParameter(phy, CHUNK_IN_RAM);
     const uint32_t in_eeprom = ChunkParameter(phy, CHUNK_IN_EEPROM);
     for (uint32_t i = 0; i < words; i++) {
@@ -156,20 +157,20 @@ void FinishProgram(PHY& phy) {
             high = word >> 8;
         }
     }
-    phy.Registers[CHUNK_DONE] = 1;
+    phy.Mdio.Registers[CHUNK_DONE] = 1;
 }
 
 void WriteResets(PHY& phy, uint16_t value) {
     const bool was_held = IsHeld(phy);
-    phy.Registers[RESETS] = value & ~RESETS_SOFT;
+    phy.Mdio.Registers[RESETS] = value & ~RESETS_SOFT;
     ENGINES& engines = EnginesOf(phy);
     if (value & RESETS_EEPROM_ENGINE) {
         engines.Eeprom = {};
-        phy.Registers[EEPROM_RESULT] = RESULT_GOOD;
+        phy.Mdio.Registers[EEPROM_RESULT] = RESULT_GOOD;
     }
     if (IsHeld(phy)) {
         engines.Program = {};
-        phy.Registers[CHUNK_DONE] = 0;
+        phy.Mdio.Registers[CHUNK_DONE] = 0;
     } else if (was_held) {
         engines.Program.Start(CHUNK_TIME);
     }
@@ -177,7 +178,7 @@ void WriteResets(PHY& phy, uint16_t value) {
 
 // The reading is taken at the end of a pulse that was long enough.
 void WritePulse(PHY& phy, uint16_t value) {
-    auto& registers = phy.Registers;
+    auto& registers = phy.Mdio.Registers;
     registers[SENSOR_PULSE] = value;
     JOB& sensor = EnginesOf(phy).Sensor;
     if (value & PULSE) return sensor.Start(MEASURING_TIME);
@@ -200,23 +201,10 @@ bool IsCounterBlock(uint32_t place) {
 }
 
 void WriteCounterBlock(PHY& phy, uint32_t place, uint16_t value) {
-    phy.Registers[place] = value & ~COUNTERS_CLEAR;
+    phy.Mdio.Registers[place] = value & ~COUNTERS_CLEAR;
     if (!(value & COUNTERS_CLEAR)) return;
-    for (uint32_t i = 0; i < COUNTER_REGISTERS; i++) phy.Registers[place + FIRST_COUNTER + i] = 0;
-}
-
-}  // namespace
-
-void ResetQlx(PHY& phy, bool by_pin) {
-    EnginesOf(phy) = {};
-    if (by_pin) PartsOf(phy).ResetsByPin++;
-    auto& registers = phy.Registers;
-    registers[KAXO_VERSION] = 0x0203;
-    registers[BOOT_STATE] = BOOT_FOUND_EEPROM;
-    registers[SENSOR_READING] = READING_LIMIT.With(FACTORY_LIMIT + READING_AT_0_DEGREES);
-    for (uint32_t side = 0; side < 2 * FEC_LANES; side++) {
-        registers[FEC_ABILITY + side * 0x1000] = Bit(1) | Bit(0);
-    }
+    for (uint32_t i = 0; i < COUNTER_REGISTERS; i++)
+        phy.Mdio.Registers[place + FIRST_COUNTER + i] = 0;
 }
 
 void AdvanceQlx(PHY& phy) {
@@ -227,10 +215,30 @@ void AdvanceQlx(PHY& phy) {
     if (engines.Program.Ends()) FinishProgram(phy);
 }
 
-void WriteQlx(PHY& phy, uint32_t place, uint16_t value) {
+}  // namespace
+
+void ResetQlx(PHY& phy, bool by_pin) {
+    EnginesOf(phy) = {};
+    if (by_pin) PartsOf(phy).ResetsByPin++;
+    auto& registers = phy.Mdio.Registers;
+    registers[KAXO_VERSION] = 0x0203;
+    registers[BOOT_STATE] = BOOT_FOUND_EEPROM;
+    registers[SENSOR_READING] = READING_LIMIT.With(FACTORY_LIMIT + READING_AT_0_DEGREES);
+    for (uint32_t side = 0; side < 2 * FEC_LANES; side++) {
+        registers[FEC_ABILITY + side * 0x1000] = Bit(1) | Bit(0);
+    }
+}
+
+uint16_t ReadQlx(MACHINE_MDIO_PHY* mdio, uint32_t place) {
+    AdvanceQlx(*static_cast<PHY*>(mdio->Owner));
+    return MachinePhyLoad(mdio, place);
+}
+
+void WriteQlx(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
+    PHY& phy = *static_cast<PHY*>(mdio->Owner);
     AdvanceQlx(phy);
     ENGINES& engines = EnginesOf(phy);
-    auto& registers = phy.Registers;
+    auto& registers = phy.Mdio.Registers;
     switch (place) {
         case RESETS:
             return WriteResets(phy, value);
@@ -256,7 +264,7 @@ void WriteQlx(PHY& phy, uint32_t place, uint16_t value) {
                                                               : EEPROM_READ_TIME);
     }
     if (IsCounterBlock(place)) return WriteCounterBlock(phy, place, value);
-    registers[place] = value;
+    MachinePhyStore(mdio, place, value);
 }
 
 }  // namespace brenq_model

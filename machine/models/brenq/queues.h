@@ -29,6 +29,5 @@ void RunTransmitQueue(FUNCTION& function, uint32_t queue);
 
 // For a frame whose bytes end with a check sequence: takes that off and judges it.
 FRAME TakeCheckSequence(FRAME frame);
-std::vector<uint8_t> WithCheckSequence(const FRAME& frame);  // a wrong one, if it is damaged
 
 }  // namespace brenq_model

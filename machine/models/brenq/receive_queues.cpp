@@ -32,21 +32,21 @@ constexpr BITS WRONG_TRANSPORT_CHECKSUM = {64 + 23, 64 + 23};
 constexpr BITS PACKET_TYPE = {64 + 37, 64 + 30};
 constexpr BITS LENGTH = {64 + 51, 64 + 38};
 
-// By NETWORK, then by TRANSPORT.
+// By MACHINE_NETWORK, then by MACHINE_TRANSPORT.
 constexpr uint8_t kPacketTypes[3][4] = {{0, 0, 0, 0}, {23, 26, 23, 0x43}, {89, 92, 89, 0x63}};
 
 struct DESCRIPTOR {
     uint64_t Words[4] = {};
 };
 
-DESCRIPTOR Describe(const FRAME& frame, const HEADERS& headers) {
+DESCRIPTOR Describe(const FRAME& frame, const MACHINE_HEADERS& headers) {
     DESCRIPTOR descriptor;
     uint64_t* words = descriptor.Words;
     DONE.Add(words, 1);
     LAST.Add(words, 1);
     DAMAGED.Add(words, frame.Damaged);
-    WRONG_IP_CHECKSUM.Add(words, IsIpChecksumWrong(frame.Bytes, headers));
-    WRONG_TRANSPORT_CHECKSUM.Add(words, IsTransportChecksumWrong(frame.Bytes, headers));
+    WRONG_IP_CHECKSUM.Add(words, MachineIsIpChecksumWrong(frame.Bytes, headers));
+    WRONG_TRANSPORT_CHECKSUM.Add(words, MachineIsTransportChecksumWrong(frame.Bytes, headers));
     PACKET_TYPE.Add(
         words,
         kPacketTypes[static_cast<int>(headers.Network)][static_cast<int>(headers.Transport)]);
@@ -79,16 +79,13 @@ RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame) {
     if (head >= RING_LENGTH.Of(context)) return RECEPTION::QUEUE_OFF;
     if (head == Cell(function, RECEIVE_TAIL + 4 * queue)) return RECEPTION::NO_BUFFER;
 
-    DESCRIPTOR descriptor = Describe(frame, ParseFrame(frame.Bytes));
+    DESCRIPTOR descriptor = Describe(frame, MachineParseFrame(frame.Bytes));
     std::span<const uint8_t> bytes = frame.Bytes;
     std::vector<uint8_t> changed;
     if (HAS_TAG.Of(descriptor.Words) || !DROPS_CHECK_SEQUENCE.Of(context)) {
-        changed = WithCheckSequence(frame);
+        changed = MachineWithCheckSequence(frame.Bytes, frame.Damaged);
         if (DROPS_CHECK_SEQUENCE.Of(context)) changed.resize(bytes.size());
-        if (HAS_TAG.Of(descriptor.Words)) {
-            const auto tag = changed.begin() + ETHER_TYPE_OFFSET;
-            changed.erase(tag, tag + VLAN_TAG_BYTES);
-        }
+        if (HAS_TAG.Of(descriptor.Words)) MachineRemoveTag(changed);
         bytes = changed;
     }
     if (bytes.size() >

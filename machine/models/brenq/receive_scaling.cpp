@@ -4,6 +4,7 @@
 
 #include "machine/models/brenq/core/admin_queue.h"
 #include "machine/models/brenq/forwarding.h"
+#include "machine/parts/rss_hash.h"
 
 namespace brenq_model {
 namespace {
@@ -22,8 +23,6 @@ constexpr uint32_t SMALL_TABLE_SIZE = 128;
 
 constexpr uint32_t HASHED_KINDS = 0x24'5900;
 constexpr uint32_t HASHED_KINDS_HIGH = 0x24'5980;
-
-constexpr uint32_t PORTS_BYTES = 4;
 
 uint8_t ByteOf(FUNCTION& function, BYTE_ARRAY array, uint32_t index) {
     return Cell(function, array.First + ARRAY_STRIDE * (index / 4)) >> 8 * (index % 4);
@@ -48,19 +47,6 @@ uint16_t ReadArray(FUNCTION& function, COMMAND& command) {
     return BRENQ_MODEL_DONE;
 }
 
-uint32_t Toeplitz(FUNCTION& function, std::span<const uint8_t> input) {
-    uint64_t window = 0;  // the key from the input's byte on, 40 bits of it
-    for (uint32_t i = 0; i < 4; i++) window = window << 8 | ByteOf(function, KEY, i);
-    uint32_t hash = 0;
-    for (uint32_t i = 0; i < input.size(); i++) {
-        window = window << 8 | ByteOf(function, KEY, i + 4);
-        for (uint32_t bit = 0; bit < 8; bit++) {
-            if (input[i] & Bit(bit)) hash ^= static_cast<uint32_t>(window >> (bit + 1));
-        }
-    }
-    return hash;
-}
-
 constexpr FIRMWARE_COMMAND kCommands[] = {
     Command<WriteArray<KEY>>(0x0B02),
     Command<WriteArray<TABLE>>(0x0B03),
@@ -73,18 +59,17 @@ constexpr FIRMWARE_COMMAND kCommands[] = {
 extern const TOPIC kReceiveScalingTopic = {.Commands = kCommands};
 
 // The kinds of packet are not told apart: all IP is hashed, TCP with its ports.
-std::optional<uint32_t> HashOf(FUNCTION& function, const FRAME& frame, const HEADERS& headers) {
-    if (headers.Network == NETWORK::OTHER) return std::nullopt;
+std::optional<uint32_t> HashOf(FUNCTION& function, const FRAME& frame,
+                               const MACHINE_HEADERS& headers) {
+    if (headers.Network == MACHINE_NETWORK::OTHER) return std::nullopt;
     if (Cell(function, HASHED_KINDS) == 0 || Cell(function, HASHED_KINDS_HIGH) == 0) {
         return std::nullopt;
     }
-    const auto addresses = IpAddresses(frame.Bytes, headers);
-    std::vector<uint8_t> input(addresses.begin(), addresses.end());
-    if (headers.Transport == TRANSPORT::TCP) {
-        const auto ports = frame.Bytes.subspan(headers.TransportAt, PORTS_BYTES);
-        input.insert(input.end(), ports.begin(), ports.end());
+    uint8_t key[KEY.Size];
+    for (uint32_t i = 0; i < KEY.Size / 4; i++) {
+        Put(key, {4 * i, 4}, Cell(function, KEY.First + ARRAY_STRIDE * i));
     }
-    return Toeplitz(function, input);
+    return MachineRssHash(key, frame.Bytes, headers, headers.Transport == MACHINE_TRANSPORT::TCP);
 }
 
 uint32_t TableEntry(FUNCTION& function, uint32_t hash) {

@@ -41,9 +41,9 @@ void AddWide(FUNCTION& function, uint32_t offset, uint32_t amount) {
 
 void Count(FUNCTION& function, const TRAFFIC_COUNTERS& counters, uint32_t owner,
            const FRAME& frame) {
-    const uint32_t cast = static_cast<uint32_t>(CastOf(frame));
+    const uint32_t cast = static_cast<uint32_t>(MachineCastOf(frame.Bytes));
     AddWide(function, counters.Bytes + OWNER_STRIDE * owner,
-            frame.Bytes.size() + CHECK_SEQUENCE_BYTES);
+            frame.Bytes.size() + MACHINE_CHECK_SEQUENCE_BYTES);
     AddWide(function, counters.Packets + counters.CastStride * cast + OWNER_STRIDE * owner, 1);
 }
 

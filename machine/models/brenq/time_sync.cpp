@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "machine/models/brenq/forwarding.h"
+#include "machine/parts/time_stamp_clock.h"
 
 namespace brenq_model {
 namespace {
@@ -31,27 +32,12 @@ constexpr uint32_t RECEIVE_STAMP_LOW = 0x8'50C0;
 constexpr uint32_t RECEIVE_STAMP_HIGH = 0x8'5040;
 constexpr uint32_t RECEIVE_STAMP_STRIDE = 32;
 
-// Every 1.6 ns the increment is added, which has 33 bits behind the point.
-constexpr uint64_t TICKS_PER_MICROSECOND = 625;
+constexpr uint32_t TICK_PICOSECONDS = 1'600;
 constexpr uint32_t FRACTION_BITS = 33;
-constexpr uint64_t TRUE_INCREMENT = (uint64_t{1000} << FRACTION_BITS) / TICKS_PER_MICROSECOND;
+constexpr uint64_t TRUE_INCREMENT = (uint64_t{TICK_PICOSECONDS} << FRACTION_BITS) / 1'000;
 
-constexpr uint16_t ETHER_TYPE_PTP = 0x88F7;
-constexpr uint8_t GENERAL_MESSAGE = Bit(3);  // in the first byte; such a one gets no stamp
-
-struct CLOCK {
-    unsigned __int128 Time = 0;  // with the fraction
-    uint64_t AsOf = 0;           // on the machine's clock
-    uint64_t Increment = TRUE_INCREMENT;
-};
-
-CLOCK& ClockNow(FUNCTION& function) {
-    CLOCK& clock = function.State.Of<CLOCK>();
-    const uint64_t now = MachineTime();
-    clock.Time +=
-        static_cast<unsigned __int128>(now - clock.AsOf) * TICKS_PER_MICROSECOND * clock.Increment;
-    clock.AsOf = now;
-    return clock;
+MACHINE_TIME_STAMP_CLOCK* ClockOf(FUNCTION& function) {
+    return &function.State.Of<MACHINE_TIME_STAMP_CLOCK>();
 }
 
 void StoreWide(FUNCTION& function, uint32_t low, uint32_t high, uint64_t value) {
@@ -60,7 +46,7 @@ void StoreWide(FUNCTION& function, uint32_t low, uint32_t high, uint64_t value) 
 }
 
 void StoreTime(FUNCTION& function, uint32_t low, uint32_t high) {
-    StoreWide(function, low, high, ClockNow(function).Time >> FRACTION_BITS);
+    StoreWide(function, low, high, MachineTimeStampNow(ClockOf(function)));
 }
 
 uint32_t ReadTimeLow(FUNCTION& function, uint32_t offset) {
@@ -69,20 +55,18 @@ uint32_t ReadTimeLow(FUNCTION& function, uint32_t offset) {
 }
 
 void WriteTimeHigh(FUNCTION& function, uint32_t offset, uint32_t value) {
-    const unsigned __int128 time = uint64_t{value} << 32 | Cell(function, TIME_LOW);
-    ClockNow(function).Time = time << FRACTION_BITS;
+    MachineTimeStampSet(ClockOf(function), uint64_t{value} << 32 | Cell(function, TIME_LOW));
 }
 
 void WriteIncrementHigh(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = INCREMENT_HIGH_BITS.Of(value);
-    ClockNow(function).Increment =
-        uint64_t{Cell(function, offset)} << 32 | Cell(function, INCREMENT_LOW);
+    MachineTimeStampSetIncrement(
+        ClockOf(function), uint64_t{Cell(function, offset)} << 32 | Cell(function, INCREMENT_LOW));
 }
 
 void WriteAdjustment(FUNCTION& function, uint32_t offset, uint32_t value) {
-    const uint64_t amount = uint64_t{value & ~SUBTRACT} << FRACTION_BITS;
-    CLOCK& clock = ClockNow(function);
-    clock.Time = value & SUBTRACT ? clock.Time - amount : clock.Time + amount;
+    const int64_t amount = value & ~SUBTRACT;
+    MachineTimeStampAdjust(ClockOf(function), value & SUBTRACT ? -amount : amount);
 }
 
 uint32_t ReadTransmitStamp(FUNCTION& function, uint32_t offset) {
@@ -93,13 +77,6 @@ uint32_t ReadTransmitStamp(FUNCTION& function, uint32_t offset) {
 uint32_t ReadReceiveStamp(FUNCTION& function, uint32_t offset) {
     Cell(function, RECEIVE_LATCHES) &= ~Bit((offset - RECEIVE_STAMP_HIGH) / RECEIVE_STAMP_STRIDE);
     return Cell(function, offset);
-}
-
-bool IsEventMessage(const FRAME& frame) {
-    const HEADERS headers = ParseFrame(frame.Bytes);
-    const uint32_t message = ETHER_TYPE_OFFSET + (headers.Tagged ? VLAN_TAG_BYTES : 0) + 2;
-    return headers.EtherType == ETHER_TYPE_PTP && message < frame.Bytes.size() &&
-           !(frame.Bytes[message] & GENERAL_MESSAGE);
 }
 
 void LatchTransmitted(FUNCTION& function) {
@@ -135,7 +112,8 @@ constexpr REGISTER kRegisters[] = {
 
 void Reset(FUNCTION& function, RESET kind) {
     if (kind < RESET::GLOBAL) return;
-    function.State.Of<CLOCK>() = {.AsOf = MachineTime()};
+    *ClockOf(function) = {.TickPicoseconds = TICK_PICOSECONDS, .FractionBits = FRACTION_BITS};
+    MachineTimeStampSetIncrement(ClockOf(function), TRUE_INCREMENT);
     StoreWide(function, INCREMENT_LOW, INCREMENT_HIGH, TRUE_INCREMENT);
     for (uint32_t offset : {TRANSMIT_CONTROL, RECEIVE_CONTROL, TRANSMIT_LATCHES, RECEIVE_LATCHES}) {
         Cell(function, offset) = 0;
@@ -149,7 +127,8 @@ extern const TOPIC kTimeSyncTopic = {.Registers = kRegisters, .Reset = Reset};
 void StampFrame(FUNCTION& function, DIRECTION direction, const FRAME& frame) {
     const bool received = direction == DIRECTION::RECEIVED;
     if (!(Cell(function, received ? RECEIVE_CONTROL : TRANSMIT_CONTROL) & STAMPING)) return;
-    if (IsEventMessage(frame)) (received ? LatchReceived : LatchTransmitted)(function);
+    if (MachineIsTimeEventMessage(frame.Bytes))
+        (received ? LatchReceived : LatchTransmitted)(function);
 }
 
 }  // namespace brenq_model

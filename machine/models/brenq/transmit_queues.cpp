@@ -3,6 +3,7 @@
 #include "machine/models/brenq/queues.h"
 #include "machine/models/brenq/traffic_model.h"
 #include "machine/parts/frame.h"
+#include "machine/parts/segmentation.h"
 
 namespace brenq_model {
 namespace {
@@ -32,8 +33,8 @@ constexpr BITS INSERT_TAG = {64 + 7, 64 + 7};
 constexpr BITS IP_KIND = {64 + 10, 64 + 9};
 constexpr uint64_t IPV4_WITH_CHECKSUM = 3;
 constexpr BITS TRANSPORT_KIND = {64 + 13, 64 + 12};
-constexpr TRANSPORT kTransports[] = {TRANSPORT::OTHER, TRANSPORT::TCP, TRANSPORT::SCTP,
-                                     TRANSPORT::UDP};
+constexpr MACHINE_TRANSPORT kTransports[] = {MACHINE_TRANSPORT::OTHER, MACHINE_TRANSPORT::TCP,
+                                             MACHINE_TRANSPORT::SCTP, MACHINE_TRANSPORT::UDP};
 constexpr BITS MAC_WORDS = {64 + 22, 64 + 16};
 constexpr BITS IP_DWORDS = {64 + 29, 64 + 23};
 constexpr BITS TRANSPORT_DWORDS = {64 + 33, 64 + 30};
@@ -49,11 +50,6 @@ constexpr BITS SWITCHING = {64 + 9, 64 + 8};
 constexpr uint64_t SWITCH_TO_VSI = 3;
 constexpr BITS PAYLOAD_LENGTH = {64 + 47, 64 + 30};
 constexpr BITS SEGMENT_SIZE_OR_VSI = {64 + 63, 64 + 50};
-
-constexpr uint32_t IPV4_IDENTIFICATION = 4;
-constexpr uint32_t TCP_SEQUENCE = 4;
-constexpr uint32_t TCP_FLAGS = 13;
-constexpr uint8_t TCP_SYNCHRONIZE_AND_PUSH = 0x0A;  // the first of several segments loses them
 
 struct DESCRIPTOR {
     uint64_t Words[2] = {};
@@ -73,35 +69,36 @@ struct TRANSMITTER {
 };
 
 // The headers where the descriptors say they are; none if the packet is too short for that.
-HEADERS InnerHeaders(const PACKET& packet) {
-    HEADERS headers;
+MACHINE_HEADERS InnerHeaders(const PACKET& packet) {
+    MACHINE_HEADERS headers;
     headers.NetworkAt = 2 * packet.Data[MAC_WORDS] + 4 * packet.Context[OUTER_IP_DWORDS] +
                         2 * packet.Context[TUNNEL_WORDS];
     headers.TransportAt = headers.NetworkAt + 4 * packet.Data[IP_DWORDS];
     headers.End = packet.Bytes.size();
     if (headers.NetworkAt >= headers.End) return {};
-    headers.Network = packet.Bytes[headers.NetworkAt] >> 4 == 6 ? NETWORK::IPV6 : NETWORK::IPV4;
+    headers.Network =
+        packet.Bytes[headers.NetworkAt] >> 4 == 6 ? MACHINE_NETWORK::IPV6 : MACHINE_NETWORK::IPV4;
     headers.Transport = kTransports[packet.Data[TRANSPORT_KIND]];
-    return HeadersFit(headers) ? headers : HEADERS{};
+    return MachineHeadersFit(headers) ? headers : MACHINE_HEADERS{};
 }
 
 void PutChecksums(PACKET& packet) {
-    const HEADERS inner = InnerHeaders(packet);
-    if (packet.Data[IP_KIND] == IPV4_WITH_CHECKSUM) PutIpChecksum(packet.Bytes, inner);
-    PutTransportChecksum(packet.Bytes, inner);
+    const MACHINE_HEADERS inner = InnerHeaders(packet);
+    if (packet.Data[IP_KIND] == IPV4_WITH_CHECKSUM) MachinePutIpChecksum(packet.Bytes, inner);
+    MachinePutTransportChecksum(packet.Bytes, inner);
     if (packet.Context[OUTER_IP_KIND] != IPV4_WITH_CHECKSUM) return;
-    HEADERS outer = {.Network = NETWORK::IPV4};
+    MACHINE_HEADERS outer = {.Network = MACHINE_NETWORK::IPV4};
     outer.NetworkAt = 2 * packet.Data[MAC_WORDS];
     outer.TransportAt = outer.NetworkAt + 4 * packet.Context[OUTER_IP_DWORDS];
     outer.End = packet.Bytes.size();
-    if (HeadersFit(outer)) PutIpChecksum(packet.Bytes, outer);
+    if (MachineHeadersFit(outer)) MachinePutIpChecksum(packet.Bytes, outer);
 }
 
 // `frame` tells of the queue.
 void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
     PutChecksums(packet);
-    if (packet.Data[INSERT_TAG] && packet.Bytes.size() >= ETHER_TYPE_OFFSET) {
-        packet.Bytes = WithTag(packet.Bytes, packet.Data[TAG]);
+    if (packet.Data[INSERT_TAG] && packet.Bytes.size() >= MACHINE_ETHER_TYPE_OFFSET) {
+        packet.Bytes = MachineWithTag(packet.Bytes, packet.Data[TAG]);
     }
     if (packet.Context[SWITCHING] == SWITCH_TO_VSI)
         frame.TargetVsi = packet.Context[SEGMENT_SIZE_OR_VSI];
@@ -109,38 +106,18 @@ void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
     ForwardFrame(function, packet.Data[APPEND_CHECK_SEQUENCE] ? frame : TakeCheckSequence(frame));
 }
 
-void AddTo(uint8_t* field, uint32_t size, uint32_t amount) {
-    PutBig(field, size, GetBig(field, size) + amount);
-}
-
-void AdjustIpHeader(std::vector<uint8_t>& segment, const HEADERS& headers, uint32_t number) {
-    uint8_t* ip = &segment[headers.NetworkAt];
-    const uint32_t length = segment.size() - headers.NetworkAt;
-    if (headers.Network == NETWORK::IPV6)
-        return PutBig(ip + IPV6_LENGTH, 2, length - IPV6_HEADER_BYTES);
-    PutBig(ip + IPV4_LENGTH, 2, length);
-    AddTo(ip + IPV4_IDENTIFICATION, 2, number);
-}
-
 // A packet that its descriptors do not describe is dropped.
 void SendSegments(FUNCTION& function, const PACKET& packet, const FRAME& frame) {
-    const HEADERS headers = InnerHeaders(packet);
+    const MACHINE_HEADERS headers = InnerHeaders(packet);
     const uint32_t header_bytes = headers.TransportAt + 4 * packet.Data[TRANSPORT_DWORDS];
-    const uint32_t payload = packet.Context[PAYLOAD_LENGTH];
-    const uint32_t step = packet.Context[SEGMENT_SIZE_OR_VSI];
-    if (headers.Transport != TRANSPORT::TCP || header_bytes <= headers.TransportAt + TCP_FLAGS)
-        return;
-    if (step == 0 || header_bytes + payload != packet.Bytes.size()) return;
-
-    const auto body = packet.Bytes.begin() + header_bytes;
-    for (uint32_t done = 0; done < payload; done += step) {
-        const uint32_t end = std::min(payload, done + step);
-        PACKET segment = {packet.Context, packet.Data, {packet.Bytes.begin(), body}};
-        segment.Bytes.insert(segment.Bytes.end(), body + done, body + end);
-        AdjustIpHeader(segment.Bytes, headers, done / step);
-        uint8_t* tcp = &segment.Bytes[headers.TransportAt];
-        AddTo(tcp + TCP_SEQUENCE, 4, done);
-        if (done == 0 && end != payload) tcp[TCP_FLAGS] &= ~TCP_SYNCHRONIZE_AND_PUSH;
+    if (header_bytes + packet.Context[PAYLOAD_LENGTH] != packet.Bytes.size()) return;
+    const MACHINE_SEGMENTATION how = {
+        .Headers = headers,
+        .PayloadAt = header_bytes,
+        .SegmentSize = static_cast<uint32_t>(packet.Context[SEGMENT_SIZE_OR_VSI]),
+    };
+    for (std::vector<uint8_t>& bytes : MachineSegment(packet.Bytes, how)) {
+        PACKET segment = {packet.Context, packet.Data, std::move(bytes)};
         SendWhole(function, segment, frame);
     }
 }

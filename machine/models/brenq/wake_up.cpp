@@ -28,9 +28,9 @@ bool Watches(FUNCTION& function, uint32_t reason) {
 
 // Six bytes of ones and the address again and again, anywhere in the frame.
 bool IsMagic(FUNCTION& function, const FRAME& frame) {
-    uint8_t pattern[ADDRESS_BYTES * (1 + MAGIC_REPEATS)];
+    uint8_t pattern[MACHINE_ADDRESS_BYTES * (1 + MAGIC_REPEATS)];
     for (uint32_t i = 0; i <= MAGIC_REPEATS; i++) {
-        Put(pattern, {ADDRESS_BYTES * i, ADDRESS_BYTES},
+        Put(pattern, {MACHINE_ADDRESS_BYTES * i, MACHINE_ADDRESS_BYTES},
             i == 0 ? UINT64_MAX : LanAddress(function));
     }
     return !std::ranges::search(frame.Bytes, pattern).empty();

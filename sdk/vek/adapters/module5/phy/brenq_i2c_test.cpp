@@ -180,17 +180,19 @@ TEST(BrenqCombinedI2C, PutsItsBytesOnTheWireAlsoForADeviceThatStretchesTheClock)
     for (const uint64_t stretch : {0, 400}) {
         SCOPED_TRACE(stretch);
         BRENQ_PHY_BENCH bench;
-        BRENQ_MODEL_COMBINED_DEVICE& device = BrenqModelCombinedDevice(bench.Device);
-        device = {.Address = 0xA0, .Registers = {{0x1234, 0x5AC3}}, .ClockStretch = stretch};
+        MACHINE_I2C_BUS& bus = BrenqModelI2cPins(bench.Device);
+        MACHINE_I2C_COMBINED_DEVICE& device = *bus.Combined;
+        device = {.Address = 0xA0, .Registers = {{0x1234, 0x5AC3}}};
+        bus.ClockStretch = stretch;
         uint16_t value = 0;
         EXPECT_EQ(VekReadI2CCombined(bench.Handle, 0x1234, &value, 0xA0), VEK_SUCCESS);
         EXPECT_EQ(value, 0x5AC3);
-        EXPECT_EQ(std::exchange(device.Received, {}), (BYTES{0xA0, 0x25, 0x34, 0xA6, 0xA1}));
+        EXPECT_EQ(std::exchange(bus.Received, {}), (BYTES{0xA0, 0x25, 0x34, 0xA6, 0xA1}));
 
         EXPECT_EQ(VekWriteI2CCombined(bench.Handle, 0x7F80, 0xF00F, 0xA0), VEK_SUCCESS);
         EXPECT_EQ(device.Registers[0x7F80], 0xF00F);
-        EXPECT_EQ(device.Received, (BYTES{0xA0, 0xFE, 0x80, 0xF0, 0x0F, 0x80, 0xA1}));
-        EXPECT_FALSE(device.InTransfer);
+        EXPECT_EQ(bus.Received, (BYTES{0xA0, 0xFE, 0x80, 0xF0, 0x0F, 0x80, 0xA1}));
+        EXPECT_FALSE(bus.InTransfer);
         EXPECT_EQ(BrenqModelI2cCollisions(bench.Device), 0u);
         EXPECT_TRUE(bench.FirmwareIsInCharge());
     }
@@ -199,19 +201,22 @@ TEST(BrenqCombinedI2C, PutsItsBytesOnTheWireAlsoForADeviceThatStretchesTheClock)
 TEST(BrenqCombinedI2C, TriesThreeTimesAndReleasesThePins) {
     struct {
         const char* what;
-        BRENQ_MODEL_COMBINED_DEVICE device;
+        MACHINE_I2C_COMBINED_DEVICE device;
         VEK_STATUS status;
+        bool stuck = false;
     } const cases[] = {
         {"refused twice", {.Refusals = 2}, VEK_SUCCESS},
         {"refused three times", {.Refusals = 3}, VEK_IO_FAILURE},
         {"nobody has the address", {.Address = 0xB0}, VEK_IO_FAILURE},
-        {"the data line is stuck", {.HoldsDataLow = true}, VEK_IO_FAILURE},
+        {"the data line is stuck", {}, VEK_IO_FAILURE, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         BRENQ_PHY_BENCH bench;
-        BRENQ_MODEL_COMBINED_DEVICE& device = BrenqModelCombinedDevice(bench.Device);
+        MACHINE_I2C_BUS& bus = BrenqModelI2cPins(bench.Device);
+        MACHINE_I2C_COMBINED_DEVICE& device = *bus.Combined;
         device = c.device;
+        bus.HoldsDataLow = c.stuck;
         // With its right checksum this value is no refusal.
         EXPECT_EQ(VekWriteI2CCombined(bench.Handle, 1, 0xBADA, 0xBE), c.status);
         EXPECT_EQ(device.Registers[1], c.status == VEK_SUCCESS ? 0xBADA : 0);
@@ -219,7 +224,7 @@ TEST(BrenqCombinedI2C, TriesThreeTimesAndReleasesThePins) {
         uint16_t value = 0;
         EXPECT_EQ(VekReadI2CCombined(bench.Handle, 1, &value, 0xBE), c.status);
         EXPECT_EQ(device.Refusals, 0u);
-        EXPECT_FALSE(device.InTransfer);
+        EXPECT_FALSE(bus.InTransfer);
         EXPECT_EQ(ModelRegister(bench.Device, 0x881AC) & 0x2900, 0x2800u);
     }
 }

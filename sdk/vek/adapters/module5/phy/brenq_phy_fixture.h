@@ -15,7 +15,7 @@ constexpr char kCopperAdapter[] = "device=0x1589";
 constexpr char kQlxAdapter[] = "device=0x158A";
 constexpr char kIntegratedAdapter[] = "device=0x37D0";
 
-using PHY_WRITES = std::vector<BRENQ_MODEL_PHY_WRITE>;
+using PHY_WRITES = std::vector<MACHINE_PHY_WRITE>;
 
 struct BRENQ_PHY_BENCH : BRENQ_BENCH {
     explicit BRENQ_PHY_BENCH(const std::string& settings = "") : BRENQ_BENCH(settings) {

@@ -5,6 +5,7 @@
 #include "machine/bus/bridge.h"
 #include "machine/model.h"
 #include "machine/models/brenq/brenq_model.h"
+#include "machine/models/dovra/dovra_model.h"
 
 namespace {
 
@@ -25,17 +26,14 @@ MACHINE_MODEL PlainFamily(const char* family) {
 // Later ones hide earlier ones. Made at first use: the utility's computer starts before main.
 std::vector<const MACHINE_MODEL*>& Models() {
     static const MACHINE_MODEL plain_families[] = {
-        PlainFamily<0x4040>("dovra"),
-        PlainFamily<0x5000>("k20x"),
-        PlainFamily<0x6000>("v12x"),
-        PlainFamily<0x10FB>("lorvex"),
-        PlainFamily<0x8000, kSecondVendorId>("moxel"),
-        PlainFamily<0xA000>("jorsk"),
-        PlainFamily<0xB000>("qelt"),
+        PlainFamily<0x5000>("k20x"),   PlainFamily<0x6000>("v12x"),
+        PlainFamily<0x10FB>("lorvex"), PlainFamily<0x8000, kSecondVendorId>("moxel"),
+        PlainFamily<0xA000>("jorsk"),  PlainFamily<0xB000>("qelt"),
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
             &kPlainModel,
+            &kDovraModel,
             &kBrenqModel,
             &kBridgeModel,
         };

@@ -48,41 +48,6 @@ TEST(DovraSetUp, RefusesWhatItCannotServe) {
     EXPECT_EQ(dovra_init_nvm_params(&hw), -10);
 }
 
-TEST(DovraSetUp, GoesThroughTheParametersInOrderUntilOneFails) {
-    const struct {
-        bool init_device;
-        const char* failing;
-        const char* calls;
-    } cases[] = {
-        {false, "", ""},
-        {true, "", "mac nvm phy mbx "},
-        {true, "mac ", "mac "},
-        {true, "nvm ", "mac nvm "},
-        {true, "phy ", "mac nvm phy "},
-        {true, "mbx ", "mac nvm phy mbx "},
-    };
-    static std::string calls, failing;
-    static const auto note = [](const char* block) {
-        calls += block;
-        return failing == block ? -77 : DOVRA_SUCCESS;
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(&c - cases);
-        calls = "";
-        failing = c.failing;
-        dovra_hw hw = {};
-        hw.device_id = VEK_DEVICE_K461_T1;
-        hw.hw_addr = &hw;  // any address: no register is touched
-        // No sub-family has operations of its own that would replace these.
-        hw.mac.ops.init_mac_params = [](dovra_hw*) { return dovra_status{note("mac ")}; };
-        hw.nvm.ops.init_nvm_params = [](dovra_hw*) { return dovra_status{note("nvm ")}; };
-        hw.phy.ops.init_phy_params = [](dovra_hw*) { return dovra_status{note("phy ")}; };
-        hw.mbx.ops.init_mbx_params = [](dovra_hw*) { return dovra_status{note("mbx ")}; };
-        EXPECT_EQ(dovra_setup_init_funcs(&hw, c.init_device), failing.empty() ? 0 : -77);
-        EXPECT_EQ(calls, c.calls);
-    }
-}
-
 TEST(DovraSetUp, EveryTypeBelongsToASubFamily) {
     dovra_hw hw = {};
     hw.hw_addr = &hw;

@@ -1,0 +1,83 @@
+// Which device is which chip, and which topics each chip has.
+#include <algorithm>
+#include <map>
+
+#include "machine/models/dovra/controller.h"
+
+namespace dovra_model {
+
+extern const TOPIC kMacTopic;
+extern const TOPIC kConfigurationDoneTopic;
+extern const TOPIC kSerialEepromTopic;
+extern const TOPIC kWordReadTopic;
+extern const TOPIC kFiberTopic;
+extern const TOPIC kSemaphoreTopic;
+
+namespace {
+
+struct TOPIC_OF_TYPES {
+    uint32_t First;
+    uint32_t Last;
+    const TOPIC* Topic;
+};
+
+// In the order in which they are created and reset. A group of types that uses an offset in its
+// own way gets a topic of its own, and leaves the range of the common one.
+// clang-format off
+constexpr TOPIC_OF_TYPES kTopics[] = {
+    {1, 32, &kMacTopic},
+    {1, 18, &kSerialEepromTopic},
+    {26, 30, &kSerialEepromTopic},
+    {4, 18, &kWordReadTopic},
+    {26, 32, &kWordReadTopic},
+    {13, 14, &kConfigurationDoneTopic},
+    {18, 18, &kConfigurationDoneTopic},
+    {26, 32, &kConfigurationDoneTopic},
+    {13, 32, &kSemaphoreTopic},
+    {1, 18, &kFiberTopic},
+};
+// clang-format on
+
+// Each type has a block of device IDs; three older IDs lie outside.
+constexpr uint16_t kFirstBlock = 0x4040;
+constexpr uint16_t kBlockSize = 0x40;
+constexpr uint32_t kLastType = 34;
+
+constexpr uint16_t kFiberDevices[] = {0x4040, 0x4081, 0x40C3, 0x4104, 0x4141, 0x4181, 0x41C2,
+                                      0x4204, 0x4345, 0x4346, 0x4347, 0x4348, 0x4382, 0x4684,
+                                      0x46C4, 0x46C5, 0x4704, 0x4705, 0x4744, 0x47C5};
+constexpr uint16_t kSerdesDevices[] = {0x4182, 0x4205, 0x4349, 0x434A, 0x434B, 0x4383,
+                                       0x4483, 0x4685, 0x46C6, 0x46C7, 0x4706, 0x4707,
+                                       0x4709, 0x470A, 0x4745, 0x4780, 0x4781, 0x47C6};
+
+uint32_t TypeOfDevice(uint16_t id) {
+    if (id == 0x1014 || id == 0x1078) return 9;
+    if (id == 0x107B) return 8;
+    return id < kFirstBlock ? 0 : (id - kFirstBlock) / kBlockSize + 1;
+}
+
+}  // namespace
+
+const DOVRA_CHIP* FindChip(uint16_t device_id) {
+    static auto* const chips = new std::map<uint32_t, DOVRA_CHIP>;
+    const uint32_t type = TypeOfDevice(device_id);
+    if (type == 0 || type > kLastType) return nullptr;
+    DOVRA_CHIP& chip = (*chips)[type];
+    if (chip.Type == type) return &chip;
+
+    for (const TOPIC_OF_TYPES& row : kTopics) {
+        if (type >= row.First && type <= row.Last) chip.TopicList.push_back(row.Topic);
+    }
+    chip.Name = "dovra";
+    chip.RegisterSpace = REGISTER_SPACE;
+    chip.Topics = chip.TopicList;
+    chip.Type = type;
+    return &chip;
+}
+
+MEDIA UsualMedia(uint16_t device_id) {
+    if (std::ranges::count(kFiberDevices, device_id) != 0) return MEDIA::FIBER;
+    return std::ranges::count(kSerdesDevices, device_id) != 0 ? MEDIA::SERDES : MEDIA::COPPER;
+}
+
+}  // namespace dovra_model

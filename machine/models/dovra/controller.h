@@ -1,0 +1,58 @@
+// What the topics of the 1 GbE model share.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "machine/kit/controller.h"
+
+namespace dovra_model {
+using namespace kit;
+
+constexpr uint32_t REGISTER_SPACE = 0x2'0000;
+
+constexpr uint32_t CONTROL = 0x0;
+constexpr uint32_t STATUS = 0x8;
+
+// One for each MAC type, from 1 (K302) to 34 (virtual function of the K475).
+struct DOVRA_CHIP : CHIP {
+    uint32_t Type;
+    std::vector<const TOPIC*> TopicList;
+};
+
+const DOVRA_CHIP* FindChip(uint16_t device_id);  // null: no controller of this family
+
+inline uint32_t TypeOf(const FUNCTION& function) {
+    return static_cast<const DOVRA_CHIP*>(function.Chip)->Type;
+}
+
+inline bool IsType(const FUNCTION& function, uint32_t first, uint32_t last) {
+    return TypeOf(function) >= first && TypeOf(function) <= last;
+}
+
+enum class MEDIA { COPPER, FIBER, SERDES };
+
+MEDIA UsualMedia(uint16_t device_id);
+
+struct LINK {
+    bool Up = false;
+    uint32_t Speed = 1000;  // Mb/s
+    bool FullDuplex = true;
+};
+
+// How the MAC reaches what other topics model. Media is set before their Create, in which they
+// enter their routines; one that stays null does nothing.
+struct PORT {
+    MEDIA Media = MEDIA::COPPER;
+    LINK (*Link)(FUNCTION& function) = nullptr;      // for the status register
+    void (*ResetPhy)(FUNCTION& function) = nullptr;  // bit 31 of the control register was written
+    // The control register as it reads, from what was written: for its software pins.
+    uint32_t (*ReadPins)(FUNCTION& function, uint32_t control) = nullptr;
+    uint16_t (*ReadNvm)(FUNCTION& function, uint32_t word) = nullptr;
+};
+
+inline PORT& PortOf(FUNCTION& function) { return function.State.Of<PORT>(); }
+
+// The NVM's address for this port, first byte lowest.
+uint64_t StationAddress(FUNCTION& function);
+
+}  // namespace dovra_model

@@ -1,0 +1,232 @@
+// The serial EEPROM: its lines in the control register, request and grant, the word register.
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <string_view>
+#include <utility>
+
+#include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/dovra_model.h"
+#include "machine/parts/serial_eeprom.h"
+
+namespace dovra_model {
+namespace {
+
+constexpr uint32_t EEPROM_CONTROL = 0x10;
+constexpr BITS SIZE_CODE = {14, 11};
+constexpr uint32_t IS_SPI = Bit(13);  // types 9 to 12, which have no size code
+constexpr uint32_t WIDE_ADDRESS = Bit(10);
+constexpr uint32_t LOAD_DONE = Bit(9);
+constexpr uint32_t LARGE_MICROWIRE = Bit(9);  // types 4 to 8
+constexpr uint32_t PRESENT = Bit(8);
+constexpr uint32_t GRANT = Bit(7);
+constexpr uint32_t REQUEST = Bit(6);
+constexpr uint32_t OUTPUT = Bit(3);
+constexpr uint32_t INPUT = Bit(2);
+constexpr uint32_t SELECT = Bit(1);
+constexpr uint32_t CLOCK = Bit(0);
+constexpr uint32_t NOT_WRITABLE = BITS{14, 7}.Mask() | OUTPUT;
+
+constexpr uint32_t WORD_READ = 0x14;
+constexpr BITS WORD_DATA = {31, 16};
+constexpr BITS WORD_ADDRESS = {15, 2};
+constexpr uint32_t WORD_DONE = Bit(1);
+constexpr uint32_t WORD_START = Bit(0);
+
+constexpr uint64_t kLoadUs = 1'500;
+constexpr uint64_t kWordReadUs = 12;
+constexpr uint32_t kSectionWords = 0x40;
+constexpr uint16_t kSectionSum = 0xBABA;
+constexpr uint32_t kMostWords = 0x8000;
+
+struct EEPROM {
+    MACHINE_SERIAL_EEPROM Part;
+    FUNCTION* Owner = nullptr;
+    uint32_t StepsToFailure = 0;
+    bool Failed = false;
+    bool RefusesGrant = false;
+};
+
+EEPROM& EepromOf(FUNCTION& function) { return function.Controller->State.Of<EEPROM>(); }
+
+bool IsSpi(const EEPROM& eeprom) { return eeprom.Part.Protocol == MACHINE_EEPROM_PROTOCOL::SPI; }
+
+bool HasGrant(const FUNCTION& function) { return TypeOf(function) >= 4; }
+
+bool StepFails(EEPROM& eeprom) {
+    if (eeprom.StepsToFailure == 0 || --eeprom.StepsToFailure != 0) return false;
+    return eeprom.Failed = true;
+}
+
+BYTES Word(uint32_t word) { return {2 * word, 2}; }
+
+uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
+    const MACHINE_EEPROM& cells = EepromOf(function).Part.Cells;
+    return Get(cells.Bytes, Word(word % cells.Words));
+}
+
+void FillSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) {
+    std::memset(section, 0, 2 * kSectionWords);
+    const uint8_t address[] = {0x02, 0x54, 0x56, place.Bus, place.Device, port};
+    std::memcpy(section, address, sizeof address);
+    Put(section, Word(0x08), 0xA123);  // board number
+    Put(section, Word(0x09), 0x4506);
+    Put(section, Word(0x0F), 0x3000);  // flow control in both directions
+    for (uint32_t pointer : {0x37, 0x3C, 0x3D}) Put(section, Word(pointer), 0xFFFF);
+    uint16_t rest = kSectionSum;
+    for (uint32_t word = 0; word < kSectionWords; word++) rest -= Get(section, Word(word));
+    Put(section, Word(kSectionWords - 1), rest);
+}
+
+void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
+    std::memset(bytes, 0xFF, size);
+    FillSection(bytes, device->Place, 0);
+    if (!IsType(FunctionOf(device), 28, 30)) return;
+    for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {
+        FillSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
+    }
+}
+
+uint32_t Geometry(FUNCTION& function) {
+    const EEPROM& eeprom = EepromOf(function);
+    const bool wide = eeprom.Part.AddressBits == (IsSpi(eeprom) ? 16 : 8);
+    if (TypeOf(function) <= 3) return 0;
+    if (TypeOf(function) <= 8) return PRESENT | (wide ? LARGE_MICROWIRE : 0);
+    const uint32_t bits = PRESENT | (wide ? WIDE_ADDRESS : 0);
+    if (TypeOf(function) <= 12) return bits | (IsSpi(eeprom) ? IS_SPI : 0);
+    return bits | SIZE_CODE.With(std::countr_zero(eeprom.Part.Cells.Words) - 6);
+}
+
+void Deselect(EEPROM& eeprom) {
+    MachineSerialEepromSetPins(&eeprom.Part, IsSpi(eeprom), false, false);
+}
+
+// A request that found the part taken is granted when its function looks again.
+void Arbitrate(FUNCTION& function) {
+    EEPROM& eeprom = EepromOf(function);
+    const bool wanted = !HasGrant(function) || (Cell(function, EEPROM_CONTROL) & REQUEST);
+    if (!wanted && eeprom.Owner == &function) {
+        eeprom.Owner = nullptr;
+        Deselect(eeprom);
+    }
+    if (!wanted || eeprom.Owner != nullptr) return;
+    if (HasGrant(function)) {
+        if (StepFails(eeprom)) eeprom.RefusesGrant = true;
+        if (eeprom.RefusesGrant || IsHeldByAnotherAgent(function, "nvm")) return;
+        if (IsSpi(eeprom) && StepFails(eeprom)) eeprom.Part.Cells.BusyUntil = NEVER;
+    }
+    eeprom.Owner = &function;
+}
+
+uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
+    Arbitrate(function);
+    const EEPROM& eeprom = EepromOf(function);
+    const bool owns = eeprom.Owner == &function;
+    uint32_t value = Cell(function, offset) | Geometry(function);
+    if (owns && HasGrant(function)) value |= GRANT;
+    if (!owns || MachineSerialEepromOutput(&eeprom.Part)) value |= OUTPUT;
+    return value;
+}
+
+void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Store(function, offset, value);
+    Arbitrate(function);
+    EEPROM& eeprom = EepromOf(function);
+    if (eeprom.Owner != &function) return;
+    const uint64_t busy_before = eeprom.Part.Cells.BusyUntil;
+    MachineSerialEepromSetPins(&eeprom.Part, value & SELECT, value & CLOCK, value & INPUT);
+    const bool write_began = eeprom.Part.Cells.BusyUntil != busy_before;
+    if (write_began && !IsSpi(eeprom) && StepFails(eeprom)) eeprom.Part.Cells.BusyUntil = NEVER;
+}
+
+// The controller waits for a write that is under way.
+void StartWordRead(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Cell(function, offset) = value & WORD_ADDRESS.Mask();
+    EEPROM& eeprom = EepromOf(function);
+    const uint64_t free_at = std::max(eeprom.Part.Cells.BusyUntil, MachineTime());
+    if (!(value & WORD_START) || StepFails(eeprom) || free_at == NEVER) return;
+    After(function, free_at - MachineTime() + kWordReadUs, [&function, offset, value] {
+        const auto read = PortOf(function).ReadNvm;
+        const uint16_t word = read ? read(function, WORD_ADDRESS.Of(value)) : 0xFFFF;
+        Cell(function, offset) = (value & WORD_ADDRESS.Mask()) | WORD_DATA.With(word) | WORD_DONE;
+    });
+}
+
+bool Create(FUNCTION& function) {
+    PortOf(function).ReadNvm = ReadNvm;
+    if (!IsFirst(function)) return true;
+
+    MACHINE_DEVICE* device = function.Device;
+    const std::string_view kind =
+        MachineTextSetting(device, "nvm", TypeOf(function) <= 8 ? "microwire" : "spi");
+    const bool spi = kind == "spi";
+    if (!spi && kind != "microwire") return MachineRefuse("nvm is spi or microwire") != nullptr;
+    const uint32_t usual_words = !spi ? 64 : TypeOf(function) <= 12 ? 256 : 4096;
+    const uint32_t words =
+        MachineNumberSetting(device, "words", usual_words, spi ? kMostWords : 256);
+    if (words < kSectionWords || !std::has_single_bit(words)) {
+        return MachineRefuse("words is a power of two from 64 on") != nullptr;
+    }
+
+    MACHINE_SERIAL_EEPROM& part = EepromOf(function).Part;
+    part.Protocol = spi ? MACHINE_EEPROM_PROTOCOL::SPI : MACHINE_EEPROM_PROTOCOL::MICROWIRE;
+    part.AddressBits = spi ? (words <= 256 ? 8 : 16) : (words == 64 ? 6 : 8);
+    part.PageBytes = words <= 256 ? 8 : words < kMostWords ? 32 : 128;
+    part.Cells.Words = words;
+    part.Cells.Bytes = MachineMapImage(device, "eeprom", 2 * words, FillAtFactory);
+    return part.Cells.Bytes != nullptr;
+}
+
+void Reset(FUNCTION& function, RESET kind) {
+    EEPROM& eeprom = EepromOf(function);
+    if (eeprom.Owner == &function) {
+        eeprom.Owner = nullptr;
+        Deselect(eeprom);
+    }
+    if (TypeOf(function) <= 8) return;
+    After(function, kind == RESET::POWER ? 0 : kLoadUs,
+          [&function] { Cell(function, EEPROM_CONTROL) |= LOAD_DONE; });
+}
+
+constexpr REGISTER kRegisters[] = {
+    {.Offset = EEPROM_CONTROL,
+     .ReadOnly = NOT_WRITABLE,
+     .Read = ReadControl,
+     .Write = WriteControl},
+};
+
+constexpr REGISTER kWordRegisters[] = {
+    {.Offset = WORD_READ, .Write = StartWordRead},
+};
+
+}  // namespace
+
+extern const TOPIC kSerialEepromTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
+extern const TOPIC kWordReadTopic = {.Registers = kWordRegisters};
+
+}  // namespace dovra_model
+
+using namespace dovra_model;
+
+uint32_t DovraModelEepromWords(MACHINE_DEVICE* device) {
+    return EepromOf(ENTRY(device).Function).Part.Cells.Words;
+}
+
+uint16_t DovraModelEepromWord(MACHINE_DEVICE* device, uint32_t word) {
+    return ReadNvm(ENTRY(device).Function, word);
+}
+
+void DovraModelSetEepromWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value) {
+    const ENTRY entry(device);
+    const MACHINE_EEPROM& cells = EepromOf(entry.Function).Part.Cells;
+    Put(cells.Bytes, Word(word % cells.Words), value);
+}
+
+bool DovraModelFailEepromStep(MACHINE_DEVICE* device, uint32_t n) {
+    const ENTRY entry(device);
+    EEPROM& eeprom = EepromOf(entry.Function);
+    eeprom.StepsToFailure = n;
+    eeprom.RefusesGrant = false;
+    if (eeprom.Part.Cells.BusyUntil == NEVER) eeprom.Part.Cells.BusyUntil = 0;
+    return std::exchange(eeprom.Failed, false);
+}

@@ -54,12 +54,12 @@ function(zmu_use_precompiled target name)
 endfunction()
 
 # Whoever links the fixtures sees every library, the private headers too.
-function(zmu_fixtures top_library)
+function(zmu_fixtures top_libraries)
     find_package(GTest REQUIRED GLOBAL)
     zmu_collect(sources _fixture ${ARGN})
     add_library(fixtures STATIC EXCLUDE_FROM_ALL ${sources})
     target_include_directories(fixtures PUBLIC sdk/vek sdk/vek/src sdk/vek/adapters sdk/tulm/src)
-    target_link_libraries(fixtures PUBLIC ${top_library} GTest::gtest)
+    target_link_libraries(fixtures PUBLIC ${top_libraries} GTest::gtest)
     if(ZMU_SANITIZERS)  # else they serve the benchmarks
         target_compile_options(fixtures PRIVATE -O0 -g1)
     endif()

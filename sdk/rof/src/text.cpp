@@ -16,6 +16,24 @@ bool ConsistsOf(const char* text, bool (*is_digit)(char)) {
 
 char RofToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 
+char RofToUpper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
+
+void RofStrUpper(char* text) {
+    for (; *text != '\0'; ++text) *text = RofToUpper(*text);
+}
+
+void RofStrLower(char* text) {
+    for (; *text != '\0'; ++text) *text = RofToLower(*text);
+}
+
+void RofReplaceChar(char* text, char from, char to) {
+    for (; *text != '\0'; ++text) {
+        if (*text == from) *text = to;
+    }
+}
+
+void RofToBackslashes(char* path) { RofReplaceChar(path, '/', '\\'); }
+
 int32_t RofStrCmpNoCase(const char* a, const char* b) {
     for (;; ++a, ++b) {
         const int32_t difference =

@@ -5,11 +5,9 @@
 #pragma once
 #include <cstdint>
 
+#include "rof/status.h"
 #include "rof/text.h"
-#include "vek/status.h"
 
-using ROF_STATUS = VEK_STATUS;
-constexpr ROF_STATUS ROF_OUT_OF_RANGE{0xC86C0006};
 constexpr ROF_STATUS ROF_TABLE_MALFORMED{0xC86C1001};
 constexpr ROF_STATUS ROF_CONFLICT{0xC86C1002};
 constexpr ROF_STATUS ROF_INVALID_OPTION{0xC86C1003};

@@ -3,6 +3,12 @@
 #include <cstdint>
 
 char RofToLower(char c);
+char RofToUpper(char c);
+// These four change the text in place.
+void RofStrUpper(char* text);
+void RofStrLower(char* text);
+void RofReplaceChar(char* text, char from, char to);
+void RofToBackslashes(char* path);
 // The first difference after RofToLower, as signed bytes; 0 when equal.
 int32_t RofStrCmpNoCase(const char* a, const char* b);
 

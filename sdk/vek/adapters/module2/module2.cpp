@@ -1,6 +1,7 @@
 // The first-generation 10 GbE module's entry in the registry.
 #include "module2/module2.h"
 
+#include "module2/v12x_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekV12xIsDeviceSupported,
     .GetMacType = nullptr,
     .OnlyMacType = VekMakeMacType(VEK_MODULE_V12X, 1),
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekV12xInitializeAdapter,
     .Names = &VEK_V12X_NAME_TABLE,
 };
 

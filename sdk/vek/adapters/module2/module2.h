@@ -5,4 +5,5 @@
 
 extern const VEK_DEVICE_NAME_TABLE VEK_V12X_NAME_TABLE;
 
+bool _VekV12xIsDeviceIdSupported(uint16_t id);
 bool _VekV12xIsDeviceSupported(const PCI_DEVICE* header);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "machine/model.h"
 #include "module2/v12x_fixture.h"
 #include "testing/fail_each_step_fixture.h"
@@ -50,6 +52,17 @@ TEST(V12xStart, BringsTheMacUpInOrderAndOnlyOnce) {
               (std::vector<uint32_t>{0x07F4'0000, 0x2000, 0x03F4'0080, 1024, 63, 1024, 5,
                                      0x0403'8018, 0x03F4'0090, 0xFFFF'0000}));
     EXPECT_EQ(ModelRegister(bench.Device, 0x184), 0x8000'0003u);
+    // A word of the EEPROM takes 21 reads of its pins, and all words are read around the resets.
+    std::vector<uint64_t> reads(2 * 64 * 21 + 1, 0x18);
+    reads[64 * 21] = 0x0;
+    reads.insert(reads.end(), {0x0, 0x0});
+    EXPECT_EQ(LOG_VIEW().Reads().At({0x0, 0x18}).Places(), reads);
+    const auto count_within = [](const LOG_VIEW& view, uint64_t first, uint64_t last) {
+        return std::ranges::count_if(view.Places(),
+                                     [&](uint64_t at) { return at >= first && at <= last; });
+    };
+    EXPECT_EQ(count_within(LOG_VIEW().Writes(), 0x200, 0x5FC), 256);
+    EXPECT_EQ(count_within(LOG_VIEW().Reads(), 0x2000, 0x21D8), 60);
 
     ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     MachineClearLog();
@@ -126,6 +139,17 @@ TEST(V12xRegisters, AreReachedByMemoryOrPortsUpToTheLastWholeOne) {
         EXPECT_EQ(VekReadMacRegister32(bench.Handle, 0x1FFFD, &value), VEK_INVALID_MAC_REGISTER);
         EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x1FFFD, 0), VEK_INVALID_MAC_REGISTER);
     }
+}
+
+TEST(V12xRegisters, ALostPortWriteIsReportedAndReachesNoOtherRegister) {
+    V12X_BENCH bench("", kTrafficFlags | VEK_INIT_REGISTERS_BY_PORTS);
+    const uint32_t steps = FailEachStep({.Event = MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x138, 1), VEK_SUCCESS);
+        step.Arm();
+        step.ExpectReported(VekWriteMacRegister32(bench.Handle, 0x628, 2) == VEK_SUCCESS);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x138), 1u);
+    });
+    EXPECT_EQ(steps, 2u);
 }
 
 TEST(V12xRegisters, SwitchLedInterruptsAndTheOpticsDevice) {

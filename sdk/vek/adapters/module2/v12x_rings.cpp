@@ -69,6 +69,10 @@ uint32_t Next(const v12x_ring& ring, uint32_t index) {
 
 // ---- Memory
 
+void TraceFreeing(bool transmit) {
+    VekDebugPrint(VEK_TRACE_MEMORY, "Freeing %s Resources\n", transmit ? "TX" : "RX");
+}
+
 void FreeRing(VEK_ADAPTER_HANDLE handle, v12x_ring& ring) {
     VekFreeDeviceDmaMemory(handle, ring.Address);
     for (uint32_t i = 0; i < ring.BufferCount; ++i) VekFreeDeviceDmaMemory(handle, ring.Buffers[i]);
@@ -112,16 +116,19 @@ bool AllocateRingMemory(VEK_ADAPTER_HANDLE handle, v12x_ring& ring, uint32_t cou
     for (uint32_t i = 0; i < count; ++i) {
         ring.Buffers[i] =
             VekAllocateDeviceDmaMemory(handle, size, 0, &ring.BufferPhysicalAddresses[i]);
-        if (ring.Buffers[i] == nullptr) return false;
+        if (ring.Buffers[i] == nullptr) {
+            TraceFreeing(transmit);
+            return false;
+        }
         VekKernelMemset(ring.Buffers[i], 0, size);
     }
     return true;
 }
 
-// A ring that exists stays as it is.
+// A ring that exists stays as it is. The first trace line says "TX" for both rings.
 VEK_STATUS AllocateRing(VEK_ADAPTER_HANDLE handle, v12x_ring& ring, uint32_t count, bool transmit) {
     if (count == 0 || count == UINT32_MAX) count = kDefaultDescriptors;
-    if (transmit) VekDebugPrint(VEK_TRACE_MEMORY, "Allocating %d TX resources\n", count);
+    VekDebugPrint(VEK_TRACE_MEMORY, "Allocating %d TX resources\n", count);
     if (ring.Address != nullptr || AllocateRingMemory(handle, ring, count, transmit)) {
         return VEK_SUCCESS;
     }
@@ -343,13 +350,13 @@ VEK_STATUS _VekV12xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
 }
 
 VEK_STATUS _VekV12xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
-    VekDebugPrint(VEK_TRACE_MEMORY, "Freeing TX Resources\n");
+    TraceFreeing(true);
     if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, V12xOf(handle)->Transmit, kTransmit);
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekV12xFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
-    VekDebugPrint(VEK_TRACE_MEMORY, "Freeing RX Resources\n");
+    TraceFreeing(false);
     if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, V12xOf(handle)->Receive, kReceive);
     return VEK_SUCCESS;
 }

@@ -63,13 +63,13 @@ VEK_STATUS WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t
     uint32_t size = 0;
     (void)VekGetEepromSize(handle, &size);
     const uint32_t end = std::min(word_count, size);
+    VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t word = overwrite_mac != 0 ? 0 : kAddressWords; word < end; ++word) {
         if (current != nullptr && current[word] == image[word]) continue;
-        // No checksum follows a failure: it would make half an image pass for a whole one.
-        const VEK_STATUS status = WriteEeprom16(handle, word, image[word]);
-        if (status != VEK_SUCCESS) return status;
+        // A part that is only slow has stored the word all the same, so the rest follows.
+        status = VekFirstFailure(status, WriteEeprom16(handle, word, image[word]));
     }
-    return VekUpdateAllEepromChecksums(handle);
+    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
 }
 
 // ---- Flash

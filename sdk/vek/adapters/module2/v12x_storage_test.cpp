@@ -57,6 +57,52 @@ TEST(V12xEeprom, AWriteThatDoesNotEndIsReported) {
     EXPECT_EQ(writes, 3u) << "two words and the checksum";
 }
 
+TEST(V12xEeprom, ASlowPartStillGetsTheWholeImageAndItsChecksum) {
+    V12X_BENCH bench("", kFlags);
+    V12xModelEeprom(bench.Device).WriteTime = 10'700;  // ends just after the wait for it
+    const std::vector<uint16_t> current = WordsOf(bench.Device);
+    std::vector<uint16_t> image = current;
+    ++image[20];
+    ++image[40];
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 64, 1, current.data()),
+              VEK_EEPROM_WRITE_FAILED);
+    image[63] -= 2;
+    EXPECT_EQ(WordsOf(bench.Device), image);
+}
+
+TEST(V12xFlash, AWindowThatCannotBeMappedMeansNoFlash) {
+    V12X_BENCH bench("", 0);
+    uint32_t without_flash = 0;
+    FailEachStep({.Event = MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        step.Arm();
+        const VEK_STATUS status = bench.Open(kFlags);
+        step.Disarm();
+        void* window = nullptr;
+        if (status == VEK_SUCCESS && VekMapFlash(bench.Handle, &window, nullptr) == VEK_NO_FLASH) {
+            const VEK_FLASH_INFO& flash = bench.Handle->Flash;
+            EXPECT_EQ(std::tuple(flash.FlashId, flash.FlashSize, flash.FlashDeviceSize),
+                      std::tuple(0, 0u, 0u));
+            ++without_flash;
+        }
+        bench.Close();
+    });
+    EXPECT_EQ(without_flash, 2u) << "the probe and the window itself";
+    bench.ExpectLeftovers = true;  // one of the requests unmaps the probe
+}
+
+TEST(V12xFlash, NoLostWritePassesForAWrittenImage) {
+    V12X_BENCH bench("", kFlags);
+    const std::span<uint8_t> flash = V12xModelFlash(bench.Device);
+    FailEachStep({.Event = MACHINE_WRITE}, [&](FAILING_STEP& step) {
+        uint8_t image[] = {0x12, 0xA5, 0x00};
+        std::ranges::fill(flash, 0x5A);
+        step.Arm();
+        const VEK_STATUS status = VekWriteFlashImage(bench.Handle, image, sizeof image, nullptr);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        EXPECT_TRUE(status != VEK_SUCCESS || std::ranges::equal(flash.first(sizeof image), image));
+    });
+}
+
 TEST(V12xFlash, TheWindowIsAsLargeAsPartAndEepromAllow) {
     struct {
         const char* what;

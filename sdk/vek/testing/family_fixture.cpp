@@ -48,11 +48,11 @@ uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor) {
 }
 
 VEK_MAC_TYPE StoredMacType(bool (*set)(VEK_ADAPTER_STRUCTURE*), uint16_t vendor, uint16_t device,
-                           void* privateArea) {
+                           void* private_area) {
     const uint32_t allocations = MachineAllocations();
     VEK_ADAPTER_STRUCTURE adapter = {};
     adapter.Ids = {vendor, device, 0, 0, 0};
-    adapter.PrivateData = privateArea;
+    adapter.PrivateData = private_area;
     adapter.MacType = 0xDEAD;
     const bool found = set(&adapter);
     EXPECT_EQ(found, adapter.MacType != 0);

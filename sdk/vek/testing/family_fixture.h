@@ -16,4 +16,4 @@ uint32_t CountAcceptedIds(uint32_t module, uint16_t vendor);
 
 // The MAC type that `set` stores for an adapter with these IDs; checks its result and its memory.
 VEK_MAC_TYPE StoredMacType(bool (*set)(VEK_ADAPTER_STRUCTURE*), uint16_t vendor, uint16_t device,
-                           void* privateArea = nullptr);
+                           void* private_area = nullptr);

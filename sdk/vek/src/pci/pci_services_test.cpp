@@ -71,16 +71,16 @@ TEST(PciCommandRegister, GainsItsBitsAndLosesNoneNorAnyStatus) {
 }
 
 TEST(PciCommandRegister, LosesNoBitWithALostRequest) {
-    for (const uint32_t lost : {1, 2, 3, 4}) {  // address and data of the read, then of the write
-        SCOPED_TRACE(lost);
+    // Address and data of the read, then of the write.
+    FailEachStep({.Event = MACHINE_REQUEST, .Last = 4}, [](FAILING_STEP& step) {
         PLAIN_ADAPTER adapter;
         MachineDefineConfig(adapter.Device, kCommandByte, 2, 0x0400, 0xFFFF);
-        MachineFail(MACHINE_REQUEST, lost);
+        step.Arm();
         const VEK_STATUS status = VekUpdatePciCommandRegister(&adapter.Handle->Location, 0);
-        EXPECT_TRUE(MachineFailed());
+        EXPECT_TRUE(step.Disarm());
         EXPECT_EQ(MachinePeekConfig(adapter.Device, kCommandByte, 2),
                   status == VEK_SUCCESS ? 0x0406u : 0x0400u);
-    }
+    });
 }
 
 TEST(PciCommandRegister, AFailedAccessIsReportedAndChangesNothing) {

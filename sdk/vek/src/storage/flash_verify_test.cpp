@@ -6,6 +6,7 @@
 #include "machine/machine.h"
 #include "storage/flash_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 
 namespace {
@@ -189,10 +190,10 @@ TEST(CombinedImage, StopsAtTheFirstFailure) {
     EXPECT_EQ(write(kMegabyte - 1), VEK_FLASH_IMAGE_BAD);
     EXPECT_EQ(write(kMegabyte + 1), VEK_FLASH_IMAGE_BAD);
     const uint32_t allocations = MachineAllocations();
-    for (const uint32_t n : {1, 2}) {
-        MachineFail(MACHINE_ALLOCATION, n);
+    FailEachStep({.Event = MACHINE_ALLOCATION, .Last = 2}, [&](FAILING_STEP& step) {
+        step.Arm();
         EXPECT_EQ(write(kMegabyte), VEK_ALLOCATION_FAILED);
-    }
+    });
     EXPECT_EQ(MachineAllocations(), allocations);
     board.Handle->Eeprom.Kind = 1;
     EXPECT_EQ(write(kMegabyte), VEK_NOT_IMPLEMENTED);

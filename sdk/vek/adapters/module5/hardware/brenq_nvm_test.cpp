@@ -43,13 +43,12 @@ TEST(BrenqNvm, TakesSizeAndModeFromTheRegisters) {
 TEST(BrenqNvmStart, ALostReadChangesNeitherSizeNorMode) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
         BRENQ_HW_BENCH bench("", kDriverMode);
-        for (const uint32_t n : {1, 2}) {
-            SCOPED_TRACE(testing::Message() << "event " << event << " n " << n);
-            MachineFail(event, n);
+        FailEachStep({.Event = event, .Last = 2}, [&](FAILING_STEP& step) {
+            step.Arm();
             EXPECT_EQ(brenq_init_nvm(bench.Hw), 0);
-            EXPECT_TRUE(MachineFailed());
+            EXPECT_TRUE(step.Disarm());
             EXPECT_EQ(bench.Hw->nvm.shadow_ram_words, 32768);
-        }
+        });
     }
 }
 

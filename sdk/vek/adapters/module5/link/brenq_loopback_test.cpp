@@ -229,12 +229,15 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
             BRENQ_PHY_BENCH bench(kQlxAdapter);
             VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
             settings.LoopbackMode = 0;
-            for (uint32_t frame = 1;; ++frame) {
-                SCOPED_TRACE(testing::Message() << kind.mode << " " << request << " " << frame);
+            SCOPED_TRACE(testing::Message() << kind.mode << " " << request);
+            const auto stall = [&](uint32_t n) {
+                return BrenqModelStallMdioFrame(bench.Device, n);
+            };
+            FailEachStep({.Switch = stall}, [&](FAILING_STEP& step) {
                 ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, kind.mode));
-                BrenqModelStallMdioFrame(bench.Device, frame);
+                step.Arm();
                 _VekBrenqSetLoopbackMode(bench.Handle, 0);
-                if (!BrenqModelStallMdioFrame(bench.Device, 0)) break;
+                if (!step.Disarm()) return;
 
                 ASSERT_TRUE(
                     request == RESET_LINK
@@ -244,7 +247,7 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
                     ASSERT_EQ((bench.Phy(kind.device, lane) & kind.bit) != 0, request == ENTER)
                         << lane;
                 }
-            }
+            });
         }
     }
 }

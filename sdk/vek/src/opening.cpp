@@ -18,10 +18,9 @@ constexpr VEK_LINK_SETTINGS kInitialLinkSettings = {
 };
 
 VEK_STATUS RefuseDevice() {
-    VekDebugPrint(
-        VEK_TRACE_INIT,
+    return VekTraceFailure(
+        VEK_WRONG_MODULE_FOR_DEVICE, VEK_TRACE_INIT,
         "Returning Early. Device is not supported; returns VEK_WRONG_MODULE_FOR_DEVICE\n");
-    return VEK_WRONG_MODULE_FOR_DEVICE;
 }
 
 bool CompleteLocation(const VEK_DEVICE_LOCATION* given, VEK_DEVICE_LOCATION* location) {

@@ -58,9 +58,8 @@ VEK_STATUS Report(const char* caller, const char* what, VEK_STATUS status) {
 VEK_STATUS ReportCache(const char* caller, const char* what, brenq_status result,
                        VEK_STATUS failure) {
     if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
-    VekDebugPrint(kTraceError, "%s: Error - failed to %s HMC 0x%X (SC %d)\n", caller, what,
-                  static_cast<uint32_t>(failure), result);
-    return failure;
+    return VekTraceFailure(failure, kTraceError, "%s: Error - failed to %s HMC 0x%X (SC %d)\n",
+                           caller, what, static_cast<uint32_t>(failure), result);
 }
 
 // ---- The steps of a start
@@ -95,8 +94,8 @@ brenq_status AllowLoopback(brenq_hw* hw, brenq_vsi_context* vsi) {
 
 VEK_STATUS ReportCommand(const char* failure, brenq_status result) {
     if (result == BRENQ_SUCCESS) return VEK_SUCCESS;
-    VekDebugPrint(kTraceError, "%s: Error - %s (SC %d)\n", kStart, failure, result);
-    return VEK_ADMINQ_COMMAND_FAILED;
+    return VekTraceFailure(VEK_ADMINQ_COMMAND_FAILED, kTraceError, "%s: Error - %s (SC %d)\n",
+                           kStart, failure, result);
 }
 
 VEK_STATUS SetUpVsiLoopback(VEK_ADAPTER_HANDLE handle) {

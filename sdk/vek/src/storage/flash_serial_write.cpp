@@ -3,6 +3,7 @@
 #include "storage/flash_generic.h"
 #include "storage/flash_serial_bus.h"
 #include "storage/flash_transfer.h"
+#include "vek/registers.h"
 
 namespace {
 
@@ -22,8 +23,8 @@ struct TRANSFER {
 };
 
 VEK_STATUS WriteFailed(const char* writer, uint32_t offset) {
-    VekDebugPrint(VEK_TRACE_FLASH, "%s: Flash write failed for offset 0x%x\n", writer, offset);
-    return VEK_FLASH_WRITE_FAILED;
+    return VekTraceFailure(VEK_FLASH_WRITE_FAILED, VEK_TRACE_FLASH,
+                           "%s: Flash write failed for offset 0x%x\n", writer, offset);
 }
 
 // ---- Through the window
@@ -51,10 +52,10 @@ bool ProgramByteByFamily(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t val
 
 VEK_STATUS ProgramByte(const TRANSFER& transfer, uint32_t index, BYTE_PROGRAMMER program) {
     const uint32_t offset = transfer.Offset + index;
-    for (uint32_t tries = 0; tries < FLASH_PROGRAM_TRIES; tries++) {
-        if (program(transfer.Handle, offset, transfer.Data[index])) return VEK_SUCCESS;
-        VekDelayMicroseconds(kRetryUs);
-    }
+    const bool written = VekPoll(POLL_ORDER::READ_THEN_PAUSE, FLASH_PROGRAM_TRIES, kRetryUs, [&] {
+        return program(transfer.Handle, offset, transfer.Data[index]);
+    });
+    if (written) return VEK_SUCCESS;
     return WriteFailed("_VekSerialFlashUsingBarsWriteImage", offset);
 }
 

@@ -75,8 +75,8 @@ uint8_t EndReply(ATTEMPT* attempt) {
 }
 
 VEK_STATUS Refused(const DIRECTION& direction) {
-    VekDebugPrint(direction.Category, "ERROR I2C %s: invalid XSUM\n", direction.Name);
-    return VEK_IO_FAILURE;
+    return VekTraceFailure(VEK_IO_FAILURE, direction.Category, "ERROR I2C %s: invalid XSUM\n",
+                           direction.Name);
 }
 
 VEK_STATUS TryRead(VEK_ADAPTER_HANDLE handle, uint8_t device_address, uint16_t offset,

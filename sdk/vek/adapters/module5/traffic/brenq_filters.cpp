@@ -34,9 +34,8 @@ bool MustReadAddressFromNvm(const brenq_hw& hw) {
 }
 
 VEK_STATUS PromiscuousFailure(const char* kind) {
-    VekDebugPrint(kTraceTraffic, "_VekBrenqSetPromiscueousMode: Failed to set/remove %s filters",
-                  kind);
-    return VEK_ADMINQ_COMMAND_FAILED;
+    return VekTraceFailure(VEK_ADMINQ_COMMAND_FAILED, kTraceTraffic,
+                           "_VekBrenqSetPromiscueousMode: Failed to set/remove %s filters", kind);
 }
 
 VEK_STATUS SetPromiscuousModes(brenq_hw* hw, uint16_t seid, uint32_t modes) {
@@ -110,9 +109,9 @@ VEK_STATUS StartVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, 
 }
 
 VEK_STATUS TagFailure(const char* verb, brenq_status result) {
-    VekDebugPrint(VEK_TRACE_ERROR, "%s: Error - failed to %s VSI configuration (SC %d)\n",
-                  "_VekBrenqChangeVlanTag", verb, result);
-    return VEK_ADMINQ_COMMAND_FAILED;
+    return VekTraceFailure(VEK_ADMINQ_COMMAND_FAILED, VEK_TRACE_ERROR,
+                           "%s: Error - failed to %s VSI configuration (SC %d)\n",
+                           "_VekBrenqChangeVlanTag", verb, result);
 }
 
 }  // namespace

@@ -73,11 +73,11 @@ bool Query(HANDLE device, uint32_t oid, void* answer, DWORD size) {
 }
 
 VEK_STATUS ReportFailedRequest(uint32_t oid) {
-    VekDebugPrint(VEK_TRACE_OS,
-                  "_VekIssueWindowsOid: DeviceIoControl Failed Error %d, OID: 0x%xm sizeof output "
-                  "buffer %d\n",
-                  LastError(), oid, kAnswerBytes);
-    return VEK_IOCTL_FAILED;
+    return VekTraceFailure(
+        VEK_IOCTL_FAILED, VEK_TRACE_OS,
+        "_VekIssueWindowsOid: DeviceIoControl Failed Error %d, OID: 0x%xm sizeof output "
+        "buffer %d\n",
+        LastError(), oid, kAnswerBytes);
 }
 
 VEK_STATUS SendOidRecord(HANDLE control_device, uint32_t oid, uint64_t* answer) {

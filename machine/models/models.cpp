@@ -27,6 +27,7 @@ MACHINE_MODEL PlainFamily(const char* family) {
 // Later ones hide earlier ones. Made at first use: the utility's computer starts before main.
 std::vector<const MACHINE_MODEL*>& Models() {
     static const MACHINE_MODEL plain_families[] = {
+        PlainFamily<0x5000>("k20x"),
         PlainFamily<0x10FB>("lorvex"),
         PlainFamily<0x8000, kSecondVendorId>("moxel"),
         PlainFamily<0xA000>("jorsk"),

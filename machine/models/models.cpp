@@ -6,6 +6,7 @@
 #include "machine/model.h"
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/dovra/dovra_model.h"
+#include "machine/models/qelt/qelt_model.h"
 #include "machine/models/v12x/v12x_model.h"
 
 namespace {
@@ -31,11 +32,10 @@ std::vector<const MACHINE_MODEL*>& Models() {
         PlainFamily<0x10FB>("lorvex"),
         PlainFamily<0x8000, kSecondVendorId>("moxel"),
         PlainFamily<0xA000>("jorsk"),
-        PlainFamily<0xB000>("qelt"),
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
-            &kPlainModel, &kV12xModel, &kDovraModel, &kBrenqModel, &kBridgeModel,
+            &kPlainModel, &kV12xModel, &kDovraModel, &kBrenqModel, &kQeltModel, &kBridgeModel,
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

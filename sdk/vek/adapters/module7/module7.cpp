@@ -1,6 +1,7 @@
 // The 100 GbE module's entry in the registry.
 #include "module7/module7.h"
 
+#include "module7/qelt_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekQeltIsDeviceSupported,
     .GetMacType = _VekQeltGetMacTypeFromPci,
     .OnlyMacType = 0,
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekQeltInitializeAdapter,
     .Names = &VEK_QELT_NAME_TABLE,
 };
 

@@ -8,7 +8,7 @@ namespace {
 
 TEST(QeltRecognition, TakesItsOwnDevicesAndNoOthers) {
     ExpectRecognised("qelt device=0xB000", 7, 0x70001, "Tavro(R) Ethernet Adapter QLT100-P1",
-                     VEK_NOT_IMPLEMENTED);
+                     VEK_SUCCESS);
     EXPECT_EQ(CountAcceptedIds(7, 0x5456), 1u);
     EXPECT_EQ(CountAcceptedIds(7, 0x5457), 1u);
 }

@@ -1,0 +1,138 @@
+#include <gtest/gtest.h>
+
+#include "module7/qelt_fixture.h"
+#include "module7/qelt_flash.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/log_fixture.h"
+
+namespace {
+
+TEST(QeltOpening, TouchesTheRegistersInOrder) {
+    QELT_BENCH bench;
+    MachineClearLog();
+    ASSERT_EQ(bench.Open(0x6000'0800), VEK_SUCCESS);
+    const LOG_VIEW log = LOG_VIEW().Of(bench.Device);
+    EXPECT_EQ(log.Order({0xB6100, 0xB6108, 0x73254, 0x9CE78, 0x80000, 0x80100, 0x80200, 0x80400,
+                         0x80080, 0x80180, 0x80280, 0x80380, 0x80480}),
+              "rB6100 rB6108 r73254 r9CE78 w80400 w80200 w80000 w80100 r80000 "
+              "w80380 w80480 w80280 w80080 w80180 w80480 r80080 w80400 cmd1");
+    EXPECT_EQ(log.Writes().At({0x80300, 0x80400, 0x80200, 0x80380, 0x80480, 0x80280}).Pairs(),
+              (REGISTER_WRITES{{0x80300, 0},
+                               {0x80400, 0},
+                               {0x80200, 0x8000'0020},
+                               {0x80380, 0},
+                               {0x80480, 0},
+                               {0x80280, 0x8000'0020},
+                               {0x80480, 31},
+                               {0x80400, 1}}));
+    EXPECT_EQ(bench.Hw()->firmware_major, 5);
+    EXPECT_EQ(bench.Hw()->firmware_minor, 2);
+    EXPECT_EQ(bench.Hw()->firmware_build, 40'123u);
+    EXPECT_EQ(bench.Hw()->api_minor, 5);
+    EXPECT_EQ(bench.Handle->MacType, 0x70001u);
+
+    MachineClearLog();
+    bench.Close();
+    EXPECT_EQ(LOG_VIEW().Of(bench.Device).Writes().Places(),
+              (std::vector<uint64_t>{0x80300, 0x80400, 0x80200, 0x80100, 0x80000, 0x80380, 0x80480,
+                                     0x80280, 0x80180, 0x80080}));
+    EXPECT_TRUE(LOG_VIEW().Commands().Rows.empty());
+}
+
+TEST(QeltOpening, RefusesWhatItCannotServe) {
+    const struct {
+        const char* settings;
+        VEK_INIT_FLAGS flags;
+        uint16_t api_major;
+        uint32_t status;
+    } cases[] = {
+        {"", kQeltFlags | 0x2, 0, 1},
+        {"", kQeltFlags | 0x4, 0, 1},
+        {"vendor=0x5457", kQeltFlags, 0, 0xC86A2002},
+        {"", kQeltFlags, 1, 0xC86A0A05},
+        {"", kQeltFlags | 0x20, 1, 0},
+        {"", 0, 1, 0},
+    };
+    for (const auto& c : cases) {
+        QELT_BENCH bench(c.settings);
+        bench.Switches().ApiMajor = c.api_major;
+        EXPECT_EQ(bench.Open(c.flags), c.status) << c.settings << c.flags;
+    }
+}
+
+TEST(QeltOpening, FillsTheTableByFlagsAndMode) {
+    const struct {
+        const char* settings;
+        VEK_INIT_FLAGS flags;
+        uint32_t mode;
+        bool queue, shadow_ram, spi, modules;
+    } cases[] = {
+        {"", 0, 0, false, false, false, false},
+        {"", VEK_INIT_SHADOW_RAM, 0, true, true, false, false},
+        {"", VEK_INIT_FLASH, 0, true, false, false, true},
+        {"debug=1", kQeltFlags, 1, true, true, true, true},
+        {"debug=1 blank=1", kQeltFlags, 4, true, true, true, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.settings << c.flags);
+        QELT_BENCH bench(c.settings);
+        ASSERT_EQ(bench.Open(c.flags), VEK_SUCCESS);
+        const VEK_ADAPTER_FUNCTION_TABLE& table = bench.Handle->Table;
+        EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), c.mode);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x80200) != 0, c.queue);
+        EXPECT_EQ(table.SendAdminQCommand != nullptr, c.queue);
+        EXPECT_EQ(table.ReadEeprom16 != nullptr, c.shadow_ram);
+        EXPECT_EQ(table.EraseFlashImage != nullptr, c.spi);
+        EXPECT_EQ(table.UpdateFlashModule != nullptr, c.modules);
+    }
+}
+
+TEST(QeltOpening, ALaterFillReadsThroughTheWindow) {
+    QELT_OPEN_BENCH bench;
+    void* window = nullptr;
+    uint64_t flash = 0;
+    uint64_t registers = 0;
+    ASSERT_EQ(_VekQeltGetFlashAddress(bench.Handle, &window, &flash), VEK_SUCCESS);
+    ASSERT_NE(VekGetRegisterBaseAddress(bench.Handle, &registers), nullptr);
+    EXPECT_EQ(flash - registers, 0x100'0000u);
+    for (const char* commands : {"0:42+2.", ""}) {
+        uint16_t value = 0;
+        EXPECT_EQ(VekReadFlash16(bench.Handle, 42, &value), VEK_SUCCESS);
+        EXPECT_EQ(value, 0xFAFA);
+        EXPECT_EQ(bench.NvmCommands(0x0701), commands);
+        bench.Handle->Table.FillFunctionTable(bench.Handle, kQeltFlags);
+    }
+}
+
+TEST(QeltOpening, LeavesNothingBehindWhicheverStepFails) {
+    for (const MACHINE_EVENT event : {MACHINE_ALLOCATION, MACHINE_COMMAND, MACHINE_READ}) {
+        QELT_BENCH bench("flash=1");
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            step.Arm();
+            const VEK_STATUS status = bench.Open();
+            step.Disarm();
+            if (status != VEK_SUCCESS) {
+                EXPECT_EQ(ModelRegister(bench.Device, 0x80200), 0u);
+                EXPECT_EQ(ModelRegister(bench.Device, 0x80280), 0u);
+            }
+            bench.Close();
+            EXPECT_EQ(bench.Leftovers(), "");
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            bench.Close();
+        });
+    }
+}
+
+TEST(QeltRegisters, EndWithTheLastWholeDword) {
+    QELT_OPEN_BENCH bench;
+    uint32_t value = 0;
+    EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x7F'FFFC, 0x1234), VEK_SUCCESS);
+    EXPECT_EQ(VekReadMacRegister32(bench.Handle, 0x7F'FFFC, &value), VEK_SUCCESS);
+    EXPECT_EQ(value, 0x1234u);
+    for (const uint32_t offset : {0x7F'FFFDu, 0x80'0000u, 0xFFFF'FFFEu}) {
+        EXPECT_EQ(VekReadMacRegister32(bench.Handle, offset, &value), VEK_INVALID_MAC_REGISTER);
+        EXPECT_EQ(VekWriteMacRegister32(bench.Handle, offset, 0), VEK_INVALID_MAC_REGISTER);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,220 @@
+#include "module7/qelt_flash_modules.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "module7/qelt_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/progress_fixture.h"
+
+namespace {
+
+constexpr uint32_t kStart7 = QELT_MODEL_MODULE_7_START;
+constexpr uint32_t kSize7 = QELT_MODEL_MODULE_7_SIZE;
+constexpr uint32_t kStart13 = QELT_MODEL_MODULE_13_START;
+constexpr uint32_t kSize13 = QELT_MODEL_MODULE_13_SIZE;
+constexpr uint32_t kImageSize = kStart13 + kSize13;
+
+void SetWord(BYTE_LIST* image, uint32_t word, uint16_t value) {
+    image->at(2 * word) = static_cast<uint8_t>(value);
+    image->at(2 * word + 1) = static_cast<uint8_t>(value >> 8);
+}
+
+// The flash with other bytes in both modules.
+BYTE_LIST NewImage(const QELT_BENCH& bench) {
+    BYTE_LIST image = bench.Flash(0, kImageSize);
+    std::ranges::copy(QeltTestBytes(kSize7), image.begin() + kStart7);
+    std::ranges::copy(QeltTestBytes(kSize13), image.begin() + kStart13);
+    return image;
+}
+
+TEST(QeltModules, AreFoundInTheFlash) {
+    const struct {
+        uint32_t module, word, value, status, offset;
+    } cases[] = {
+        {0, 0, 0x40, 0, 0},        {0, 0, 0xC0, 0xC86A2010, 99}, {7, 0x44, 0x8020, 0, 0x2'0000},
+        {13, 0x42, 0x0030, 1, 99}, {13, 0x42, 0xFFFF, 1, 99},    {5, 0, 0x40, 1, 99},
+    };
+    for (const auto& c : cases) {
+        QELT_OPEN_BENCH bench("flash=1");
+        QeltModelSetWord(bench.Device, c.word, c.value);
+        uint32_t offset = 99;
+        EXPECT_EQ(VekGetFlashModuleOffset(bench.Handle, c.module, &offset), c.status) << c.value;
+        EXPECT_EQ(offset, c.offset);
+    }
+}
+
+TEST(QeltModules, AreFoundOnlyInsideAnImage) {
+    QELT_OPEN_BENCH bench;
+    const struct {
+        const char* what;
+        uint32_t module, length;
+        std::vector<std::pair<uint32_t, uint16_t>> words;
+        uint32_t status, start;
+    } cases[] = {
+        {"up to the last byte", 13, kImageSize, {}, 0, kStart13},
+        {"a pointer in words", 7, kImageSize, {{0x44, 0x100}}, 0, 0x200},
+        {"the second bank", 0, kImageSize, {{0, 0}, {0x8000, 0x40}}, 0, 0x1'0000},
+        {"its pointer", 7, kImageSize, {{0, 0}, {0x8000, 0x40}, {0x8044, 0x8021}}, 0, 0x2'1000},
+        {"no bank", 7, kImageSize, {{0, 0}}, 0xC86A2010, 0},
+        {"no second bank", 7, 0x1'0001, {{0, 0}}, 0xC86A2010, 0},
+        {"no first word", 0, 1, {}, 0xC86A2010, 0},
+        {"no pointer word", 7, 0x89, {}, 0xC86A2010, 0},
+        {"no module", 7, kImageSize, {{0x44, 0x7FFF}}, 0xC86A200F, 0},
+        {"a start beyond the end", 13, kStart13 - 1, {}, 1, 0},
+        {"cut short", 13, kImageSize - 1, {}, 0xC86A2010, 0},
+        {"unknown", 5, kImageSize, {}, 1, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BYTE_LIST image = bench.Flash(0, c.length);
+        for (const auto& [word, value] : c.words) SetWord(&image, word, value);
+        uint8_t* data = image.data();
+        uint32_t size = 0;
+        EXPECT_EQ(VekGetModuleFromComboImage(bench.Handle, c.module, image.data(), c.length, &data,
+                                             &size),
+                  c.status);
+        EXPECT_EQ(data - image.data(), c.start);
+    }
+
+    BYTE_LIST image = bench.Flash(0, 0x8C);
+    SetWord(&image, 0x45, 9);
+    uint32_t size = 0;
+    EXPECT_EQ(VekReadFlashModuleSizeField(bench.Handle, 7, image.data(), 0x8B, &size),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(VekReadFlashModuleSizeField(bench.Handle, 7, image.data(), 0x8C, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 0x9000u);
+}
+
+TEST(QeltModules, AreReadSectorBySector) {
+    QELT_OPEN_BENCH bench;
+    BYTE_LIST buffer(5000);
+    ASSERT_EQ(VekReadFlashModule(bench.Handle, 7, 100, buffer.data(), 5000), VEK_SUCCESS);
+    EXPECT_EQ(bench.NvmCommands(0x0701), "0:138+2. 44:100+3996 44:4096+1004.");
+    EXPECT_EQ(buffer, bench.Flash(kStart7 + 100, 5000));
+    EXPECT_EQ(VekReadFlashModule(bench.Handle, 7, kSize7 - 4999, buffer.data(), 5000),
+              VEK_INVALID_PARAMETER);
+
+    QeltModelSetWord(bench.Device, 0, 0);
+    QeltModelFlash(bench.Device)[0x1'0000] = 0x40;
+    BrenqModelForgetCommands(bench.Device);
+    ASSERT_EQ(VekReadFlashModule(bench.Handle, 0, 4, buffer.data(), 8), VEK_SUCCESS);
+    EXPECT_EQ(bench.NvmCommands(0x0701), "0:0+2. 0:65536+2. 0:65540+8.");
+}
+
+TEST(QeltModuleUpdate, ErasesAllAndWritesWhatItIsGiven) {
+    QELT_OPEN_BENCH bench;
+    BYTE_LIST data = QeltTestBytes(kSize7 + 1);
+    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), kSize7 + 1), VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(_VekQeltWriteFlashModuleFpa(bench.Handle, 7, data.data(), kSize7 + 1),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 0, data.data(), 2), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(bench.NvmCommands(0x0702), "");
+
+    ASSERT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 5000), VEK_SUCCESS);
+    EXPECT_EQ(bench.NvmCommands(0x0703), "44:0+4096 44:4096+904.");
+    data.resize(5000);
+    data.resize(kSize7, 0xFF);
+    EXPECT_EQ(bench.Flash(kStart7, kSize7), data);
+
+    // Module 13's closing event comes after half a second, and is not left for the next wait.
+    EXPECT_NEAR(MillisecondsOf([&] {
+                    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 13, data.data(), 2), VEK_SUCCESS);
+                }),
+                700, 150);
+    EXPECT_EQ(bench.NvmCommands(0x0702), "42:0+65535.");
+}
+
+TEST(QeltModuleUpdate, RenewsAGrantThatIsAboutToEnd) {
+    QELT_OPEN_BENCH bench;
+    static uint32_t grants;
+    bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t write) {
+        return write && grants-- == 0 ? VEK_FLASH_BUSY : VEK_SUCCESS;
+    };
+    uint8_t data[2] = {};
+    for (const uint64_t seconds : {81, 79}) {
+        grants = 1;
+        bench.Hw()->nvm.semaphore_deadline = MachineTime() + seconds * 1'000'000;
+        EXPECT_EQ(_VekQeltWriteFlashModuleFpa(bench.Handle, 7, data, 2),
+                  seconds > 80 ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED);
+        EXPECT_FALSE(bench.OwnsFlash());
+    }
+}
+
+TEST(QeltModuleUpdate, AtAnOffsetKeepsTheRestOrReportsAFailure) {
+    for (const auto failure : {BRENQ_MODEL_FAILURE::ERROR, BRENQ_MODEL_FAILURE::SILENCE}) {
+        FailEachStep({}, [&](FAILING_STEP& step) {
+            QELT_OPEN_BENCH bench("flash=1");
+            bench.Switches().Failure = failure;
+            BYTE_LIST expected = bench.Flash(kStart13, kSize13);
+            BYTE_LIST data = QeltTestBytes(16);
+            step.Arm();
+            const VEK_STATUS status =
+                _VekQeltUpdateFlashModule(bench.Handle, 13, 0x100, data.data(), 16);
+            EXPECT_EQ(status, step.Disarm() ? 0xC86A2F0D : 0);
+            EXPECT_FALSE(bench.OwnsFlash());
+            if (status == VEK_SUCCESS) std::ranges::copy(data, expected.begin() + 0x100);
+            // Steps 1 to 4 read; the erase and its event follow.
+            if (status == VEK_SUCCESS || step.Number <= 5) {
+                EXPECT_TRUE(bench.Flash(kStart13, kSize13) == expected);
+            }
+        });
+    }
+}
+
+TEST(QeltComboImage, IsWrittenAndVerified) {
+    QELT_OPEN_BENCH bench;
+    BYTE_LIST image = NewImage(bench);
+    uint32_t module = 0;
+    uint32_t mismatch = 0;
+    const auto verify = [&] {
+        return VekVerifyNvm(bench.Handle, image.data(), kImageSize, &module, &mismatch,
+                            RecordProgress);
+    };
+    EXPECT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kImageSize - 1, nullptr),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(bench.NvmCommands(0x0702), "");
+
+    ASSERT_EQ(VekWriteSharedFlashImageEx(bench.Handle, image.data(), kImageSize, 4, nullptr),
+              VEK_SUCCESS);
+    EXPECT_EQ(bench.NvmCommands(0x0702), "42:0+65535.");
+    EXPECT_EQ(verify(), VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(module, 7u);
+
+    ASSERT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kImageSize, nullptr),
+              VEK_SUCCESS);
+    EXPECT_EQ(verify(), VEK_SUCCESS);
+    EXPECT_EQ(RecordedProgress(), (std::vector<uint64_t>{50, 100}));
+    image[kStart13 + 77] ^= 1;
+    EXPECT_EQ(verify(), VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(std::pair(module, mismatch), std::pair(13u, 77u));
+}
+
+TEST(QeltComboImage, ReportsEveryFailure) {
+    static uint32_t until_refusal;
+    static bool refused;
+    const auto refuse_ownership = [](uint32_t n) {
+        until_refusal = n;
+        return std::exchange(refused, false);
+    };
+    for (const FAILURE_PLAN& plan : {FAILURE_PLAN{}, FAILURE_PLAN{.Switch = refuse_ownership}}) {
+        FailEachStep(plan, [&](FAILING_STEP& step) {
+            QELT_OPEN_BENCH bench("flash=1");
+            bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t) {
+                if (until_refusal == 0 || --until_refusal != 0) return VEK_SUCCESS;
+                refused = true;
+                return VEK_FLASH_BUSY;
+            };
+            BYTE_LIST image = NewImage(bench);
+            step.Arm();
+            const VEK_STATUS status =
+                VekWriteSharedFlashImage(bench.Handle, image.data(), kImageSize, nullptr);
+            step.ExpectReported(status == VEK_SUCCESS);
+            EXPECT_FALSE(bench.OwnsFlash());
+            EXPECT_EQ(bench.Flash(0, kImageSize) == image, status == VEK_SUCCESS);
+        });
+    }
+}
+
+}  // namespace

@@ -1,5 +1,11 @@
 #include "module0/hardware/dovra_api.h"
 
+#include "module0/hardware/common/dovra_bus.h"
+#include "module0/hardware/common/dovra_filters.h"
+#include "module0/hardware/common/dovra_flow_control.h"
+#include "module0/hardware/common/dovra_mac.h"
+#include "module0/hardware/common/dovra_manageability.h"
+#include "module0/hardware/common/dovra_nvm_contents.h"
 #include "module0/hardware/dovra_families.h"
 
 namespace {

@@ -1,5 +1,9 @@
 #include "module0/hardware/dovra_hw.h"
 
+#include "module0/hardware/common/dovra_glue.h"
+#include "module0/hardware/common/dovra_mac_defaults.h"
+#include "module0/hardware/common/dovra_mailbox.h"
+#include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/dovra_families.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
@@ -208,11 +212,6 @@ constexpr DEVICE kDevices[] = {
 };
 // clang-format on
 
-dovra_status Fail(dovra_status status, const char* text,
-                  const char* function = __builtin_FUNCTION()) {
-    return VekTraceFailure(status, VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
-}
-
 bool SetUpSubFamily(dovra_hw* hw) {
     for (const SUB_FAMILY& family : kSubFamilies) {
         if (hw->mac.type < family.First || hw->mac.type > family.Last) continue;
@@ -224,9 +223,9 @@ bool SetUpSubFamily(dovra_hw* hw) {
 
 dovra_status InitParams(dovra_hw* hw, dovra_status (*slot)(dovra_hw*), const char* when_empty,
                         const char* when_failed, const char* function = __builtin_FUNCTION()) {
-    if (slot == nullptr) return Fail(DOVRA_FAIL_CONFIG, when_empty, function);
+    if (slot == nullptr) return dovra_fail(DOVRA_FAIL_CONFIG, when_empty, function);
     const dovra_status status = slot(hw);
-    return status == DOVRA_SUCCESS ? status : Fail(status, when_failed, function);
+    return status == DOVRA_SUCCESS ? status : dovra_fail(status, when_failed, function);
 }
 
 }  // namespace
@@ -243,14 +242,15 @@ dovra_status dovra_set_mac_type(dovra_hw* hw) {
 
 dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
     dovra_status status = dovra_set_mac_type(hw);
-    if (status != DOVRA_SUCCESS) return Fail(status, "ERROR: MAC type could not be set properly.");
-    if (hw->hw_addr == nullptr) return Fail(DOVRA_FAIL_CONFIG, "ERROR: Registers not mapped");
+    if (status != DOVRA_SUCCESS)
+        return dovra_fail(status, "ERROR: MAC type could not be set properly.");
+    if (hw->hw_addr == nullptr) return dovra_fail(DOVRA_FAIL_CONFIG, "ERROR: Registers not mapped");
 
     dovra_init_mac_ops_generic(hw);
     dovra_init_phy_ops_generic(hw);
     dovra_init_nvm_ops_generic(hw);
     dovra_init_mbx_ops_generic(hw);
-    if (!SetUpSubFamily(hw)) return Fail(DOVRA_FAIL_CONFIG, "Hardware not supported");
+    if (!SetUpSubFamily(hw)) return dovra_fail(DOVRA_FAIL_CONFIG, "Hardware not supported");
     if (!init_device) return DOVRA_SUCCESS;
 
     status = dovra_init_mac_params(hw);

@@ -6,6 +6,7 @@
 
 #include "machine/bus/memory.h"
 #include "machine/computer.h"
+#include "machine/system/console.h"
 #include "machine/system/driver_service.h"
 #include "platform/handles.h"
 
@@ -129,5 +130,6 @@ BOOL ExitWindowsEx(UINT flags, DWORD reason) {
 extern "C" int __wrap_system(const char* command) {
     if (command == nullptr || std::strcmp(command, "cls") != 0) return 1;
     ++MachineSystem().ScreenClears;
+    MachineClearConsole();
     return 0;
 }

@@ -376,3 +376,70 @@ UINT GetSystemFirmwareTable(DWORD provider, DWORD table, PVOID buffer, DWORD siz
 DWORD GetEnvironmentVariableA(LPCSTR name, LPSTR buffer, DWORD size);
 void OutputDebugStringA(LPCSTR text);
 BOOL ExitWindowsEx(UINT flags, DWORD reason);
+
+// ---- The console, whose buffer has 80 x 50 cells and no other size
+
+using SHORT = int16_t;
+
+constexpr DWORD STD_INPUT_HANDLE = static_cast<DWORD>(-10);
+constexpr DWORD STD_OUTPUT_HANDLE = static_cast<DWORD>(-11);
+constexpr DWORD ENABLE_LINE_INPUT = 2;
+constexpr DWORD ENABLE_ECHO_INPUT = 4;
+constexpr DWORD ENABLE_WRAP_AT_EOL_OUTPUT = 2;
+#define SIGBREAK 21  // on Windows it comes with <csignal>
+
+struct COORD {
+    SHORT X;
+    SHORT Y;
+};
+
+struct SMALL_RECT {
+    SHORT Left;
+    SHORT Top;
+    SHORT Right;
+    SHORT Bottom;
+};
+
+struct CONSOLE_SCREEN_BUFFER_INFO {
+    COORD dwSize;
+    COORD dwCursorPosition;
+    WORD wAttributes;
+    SMALL_RECT srWindow;
+    COORD dwMaximumWindowSize;
+};
+
+struct CONSOLE_CURSOR_INFO {
+    DWORD dwSize;
+    BOOL bVisible;
+};
+
+HANDLE GetStdHandle(DWORD which);
+BOOL GetConsoleMode(HANDLE console, LPDWORD mode);
+BOOL SetConsoleMode(HANDLE console, DWORD mode);
+BOOL GetConsoleScreenBufferInfo(HANDLE output, CONSOLE_SCREEN_BUFFER_INFO* information);
+BOOL SetConsoleScreenBufferSize(HANDLE output, COORD size);
+// Absolute windows only, at the top left corner and of the full width.
+BOOL SetConsoleWindowInfo(HANDLE output, BOOL absolute, const SMALL_RECT* window);
+BOOL SetConsoleTextAttribute(HANDLE output, WORD attribute);
+BOOL SetConsoleCursorPosition(HANDLE output, COORD position);
+BOOL GetConsoleCursorInfo(HANDLE output, CONSOLE_CURSOR_INFO* cursor);
+BOOL SetConsoleCursorInfo(HANDLE output, const CONSOLE_CURSOR_INFO* cursor);
+BOOL FillConsoleOutputCharacterA(HANDLE output, CHAR character, DWORD length, COORD start,
+                                 LPDWORD written);
+BOOL WriteConsoleA(HANDLE output, LPCVOID text, DWORD length, LPDWORD written, LPVOID reserved);
+
+// ---- Finding files
+
+constexpr LONG ERROR_PATH_NOT_FOUND = 3;
+constexpr LONG ERROR_NO_MORE_FILES = 18;
+constexpr DWORD FILE_ATTRIBUTE_DIRECTORY = 0x10;
+
+struct WIN32_FIND_DATAA {
+    DWORD dwFileAttributes;
+    CHAR cFileName[MAX_PATH];
+};
+
+// The pattern is a directory, a separator and "*".
+HANDLE FindFirstFileA(LPCSTR pattern, WIN32_FIND_DATAA* data);
+BOOL FindNextFileA(HANDLE find, WIN32_FIND_DATAA* data);
+BOOL FindClose(HANDLE find);

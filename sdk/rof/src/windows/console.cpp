@@ -1,0 +1,301 @@
+#include "rof/console.h"
+
+#include <windows.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+
+#include "rof/keyboard.h"
+#include "vek/os.h"
+#include "windows/drawing.h"
+
+namespace {
+
+constexpr uint8_t kShortScreenRows = 25;
+constexpr uint8_t kStatusColumn = 1;
+constexpr size_t kStatusLength = ROF_SCREEN_COLUMNS - 2;
+constexpr int kSignals[] = {SIGINT, SIGABRT, SIGBREAK};
+
+struct CONSOLE_STATE {
+    bool WindowMode = true;
+    uint8_t Rows = 0;
+    uint8_t Row = 0;
+    uint8_t Column = 0;
+    bool CursorVisible = true;
+    int32_t Foreground = 0;
+    int32_t Background = 0;
+    HANDLE Input = nullptr;
+    HANDLE Output = nullptr;
+
+    // As found at start-up.
+    COORD BufferSize = {};
+    int32_t FirstForeground = 0;
+    int32_t FirstBackground = 0;
+    DWORD InputMode = 0;
+    DWORD OutputMode = 0;
+};
+
+CONSOLE_STATE g_console;
+ROF_SCREEN_CELL g_shadow[ROF_SCREEN_CELLS];  // what was printed, so that the console is never read
+volatile std::sig_atomic_t g_interrupted;
+
+ROF_STATUS TakeConsole(bool fifty_rows) {
+    g_console.Input = GetStdHandle(STD_INPUT_HANDLE);
+    g_console.Output = GetStdHandle(STD_OUTPUT_HANDLE);
+    if (g_console.Input == INVALID_HANDLE_VALUE || g_console.Output == INVALID_HANDLE_VALUE) {
+        return RofReport(ROF_INITIALIZATION_FAILED);
+    }
+
+    CONSOLE_SCREEN_BUFFER_INFO buffer = {};
+    GetConsoleScreenBufferInfo(g_console.Output, &buffer);
+    g_console.BufferSize = buffer.dwSize;
+    g_console.Foreground = g_console.FirstForeground = buffer.wAttributes & 0xF;
+    g_console.Background = g_console.FirstBackground = buffer.wAttributes >> 4 & 0xF;
+
+    GetConsoleMode(g_console.Input, &g_console.InputMode);
+    GetConsoleMode(g_console.Output, &g_console.OutputMode);
+    SetConsoleMode(g_console.Input, g_console.InputMode & ~(ENABLE_LINE_INPUT | ENABLE_ECHO_INPUT));
+    if (!g_console.WindowMode) return VEK_SUCCESS;
+
+    // With wrapping, writing the last cell would scroll the screen.
+    SetConsoleMode(g_console.Output, g_console.OutputMode & ~ENABLE_WRAP_AT_EOL_OUTPUT);
+    SetConsoleScreenBufferSize(g_console.Output, {ROF_SCREEN_COLUMNS, ROF_MAX_SCREEN_ROWS});
+    return RofSetScreenRows(fifty_rows);
+}
+
+ROF_SCREEN_STYLE PlainStyle(int32_t text, int32_t background) {
+    return {.WindowBackground = background,
+            .WindowForeground = text,
+            .Frame = static_cast<uint8_t>(text),
+            .FrameBackground = background,
+            .FrameForeground = text,
+            .ScreenFrame = 0,
+            .ScreenFrameBackground = background,
+            .ScreenFrameForeground = text,
+            .Shadow = 0,
+            .Panel = 0,
+            .PanelBackground = background,
+            .PanelForeground = text,
+            .SelectionBackground = text,
+            .SelectionForeground = background,
+            .HotKeyForeground = background,
+            .HotKeyBackground = text};
+}
+
+ROF_STATUS SetColor(int32_t* which, int32_t color) {
+    if (color > ROF_WHITE) return VEK_INVALID_PARAMETER;
+    *which = color;
+    SetConsoleTextAttribute(g_console.Output,
+                            (g_console.Foreground & 0xF) | (g_console.Background & 0xF) << 4);
+    return VEK_SUCCESS;
+}
+
+void Write(const char* text) {
+    const DWORD length = std::min<size_t>(strlen(text), ROF_SCREEN_COLUMNS - g_console.Column);
+    DWORD written = 0;
+    WriteConsoleA(g_console.Output, text, length, &written, nullptr);
+    ROF_SCREEN_CELL* row = &g_shadow[g_console.Row * ROF_SCREEN_COLUMNS];
+    for (DWORD i = 0; i < length; ++i) {
+        row[g_console.Column++] = {g_console.Foreground, g_console.Background, text[i]};
+    }
+}
+
+ROF_STATUS WriteAt(uint8_t row, uint8_t column, const char* text) {
+    const ROF_STATUS status = RofSetCursorPos(row, column);
+    if (status == VEK_SUCCESS) Write(text);
+    return status;
+}
+
+enum STATUS_ACTION { SHOW, ERASE, PROMPT };
+
+__attribute__((format(gnu_printf, 2, 0))) void UseStatusLine(STATUS_ACTION action,
+                                                             const char* format,
+                                                             va_list arguments) {
+    char text[kStatusLength + 1];
+    const size_t length = FormatTextList(text, sizeof text, format, arguments);
+    const uint8_t row = g_console.Row;
+    const uint8_t column = g_console.Column;
+    if (action != ERASE) RofPutText(g_console.Rows - 2, kStatusColumn, text);
+    if (action == PROMPT) (void)RofGetKey(nullptr);
+    if (action != SHOW) RofPutSpaces(g_console.Rows - 2, kStatusColumn, length);
+    (void)RofSetCursorPos(row, column);
+}
+
+}  // namespace
+
+ROF_STATUS RofInitConsole(bool fifty_rows, bool window_mode) {
+    g_console.WindowMode = window_mode;
+    if (!window_mode) g_console.Rows = 0;
+    RofCatchInterrupts(true);
+    const ROF_STATUS status = TakeConsole(fifty_rows);
+    RofResetScreenStyle();
+    if (window_mode) {
+        RofUseColors(RofGetWindowForeground(), RofGetWindowBackground());
+        RofClearScreen();
+    } else {
+        *RofGetScreenStyle() = PlainStyle(g_console.FirstForeground, g_console.FirstBackground);
+    }
+    return status;
+}
+
+ROF_STATUS RofInitWindowConsole(bool fifty_rows) { return RofInitConsole(fifty_rows, true); }
+
+ROF_STATUS RofRestoreConsole(bool clear) {
+    RofCatchInterrupts(false);
+    if (g_console.WindowMode) RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
+    if (clear) RofClearScreen();
+    if (VekIsDebugLogFileOpen()) (void)VekCloseDebugLogFile();
+    if (g_console.WindowMode) RofShowCursor(true);
+    SetConsoleMode(g_console.Input, g_console.InputMode);
+    SetConsoleMode(g_console.Output, g_console.OutputMode);
+    return VEK_SUCCESS;
+}
+
+bool RofIsWindowMode() { return g_console.WindowMode; }
+
+ROF_STATUS RofSetScreenRows(bool fifty_rows) {
+    g_console.Rows = fifty_rows ? ROF_MAX_SCREEN_ROWS : kShortScreenRows;
+    const SMALL_RECT window = {0, 0, ROF_SCREEN_COLUMNS - 1,
+                               static_cast<SHORT>(g_console.Rows - 1)};
+    SetConsoleWindowInfo(g_console.Output, TRUE, &window);
+    return VEK_SUCCESS;
+}
+
+uint8_t RofGetScreenRows() { return g_console.Rows; }
+
+bool RofIs50LineScreen() { return g_console.Rows != kShortScreenRows; }
+
+void RofCatchInterrupts(bool on) {
+    for (const int number : kSignals) std::signal(number, on ? RofInterruptHandler : SIG_DFL);
+    if (on) RofClearInterrupted();
+}
+
+// The system has put the default handling back before it calls a handler.
+void RofInterruptHandler(int signal_number) {
+    RofCatchInterrupts(true);
+    g_interrupted = 1;
+}
+
+bool RofWasInterrupted() { return g_interrupted != 0; }
+
+void RofClearInterrupted() { g_interrupted = 0; }
+
+void RofClearScreen() {
+    if (!g_console.WindowMode) return VekClearScreen();
+    DWORD written = 0;
+    FillConsoleOutputCharacterA(g_console.Output, ' ',
+                                g_console.BufferSize.X * g_console.BufferSize.Y, {0, 0}, &written);
+    for (uint8_t row = 0; row < g_console.Rows; ++row) RofPutSpaces(row, 0, ROF_SCREEN_COLUMNS);
+    (void)RofSetCursorPos(0, 0);
+    std::ranges::fill(g_shadow, ROF_SCREEN_CELL{g_console.Foreground, g_console.Background, ' '});
+}
+
+ROF_STATUS RofSetForeground(int32_t color) { return SetColor(&g_console.Foreground, color); }
+
+ROF_STATUS RofSetBackground(int32_t color) { return SetColor(&g_console.Background, color); }
+
+int32_t RofGetForeground() { return g_console.Foreground; }
+
+int32_t RofGetBackground() { return g_console.Background; }
+
+ROF_STATUS RofSetCursorPos(uint8_t row, uint8_t column) {
+    if (row >= g_console.Rows || column >= ROF_SCREEN_COLUMNS) return RofReport(ROF_OUT_OF_RANGE);
+    SetConsoleCursorPosition(g_console.Output, {column, row});
+    g_console.Row = row;
+    g_console.Column = column;
+    return VEK_SUCCESS;
+}
+
+ROF_STATUS RofGetCursorPos(uint8_t* row, uint8_t* column) {
+    if (row == nullptr || column == nullptr) return VEK_INVALID_PARAMETER;
+    *row = g_console.Row;
+    *column = g_console.Column;
+    return VEK_SUCCESS;
+}
+
+void RofShowCursor(bool visible) {
+    g_console.CursorVisible = visible;
+    CONSOLE_CURSOR_INFO cursor = {};
+    if (!GetConsoleCursorInfo(g_console.Output, &cursor)) return;
+    cursor.bVisible = visible;
+    SetConsoleCursorInfo(g_console.Output, &cursor);
+}
+
+bool RofIsCursorVisible() { return g_console.CursorVisible; }
+
+uint8_t RofPrint(const char* format, ...) {
+    char text[ROF_SCREEN_COLUMNS + 1];
+    va_list arguments;
+    va_start(arguments, format);
+    FormatTextList(text, sizeof text, format, arguments);
+    va_end(arguments);
+    Write(text);
+    return g_console.Column;
+}
+
+ROF_STATUS RofPrintAt(uint8_t row, uint8_t column, const char* format, ...) {
+    char text[ROF_SCREEN_COLUMNS];
+    va_list arguments;
+    va_start(arguments, format);
+    FormatTextList(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return WriteAt(row, column, text);
+}
+
+ROF_STATUS RofPrintCentered(uint8_t row, const char* format, ...) {
+    char text[ROF_SCREEN_COLUMNS];
+    va_list arguments;
+    va_start(arguments, format);
+    const size_t length = FormatTextList(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return WriteAt(row, (ROF_SCREEN_COLUMNS - length) / 2, text);
+}
+
+void RofStatusPrint(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    UseStatusLine(SHOW, format, arguments);
+    va_end(arguments);
+}
+
+void RofStatusClear(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    UseStatusLine(ERASE, format, arguments);
+    va_end(arguments);
+}
+
+void RofStatusPrompt(const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    UseStatusLine(PROMPT, format, arguments);
+    va_end(arguments);
+}
+
+ROF_STATUS RofSaveScreen(ROF_SCREEN_CELL* screen) {
+    if (screen == nullptr) return VEK_INVALID_PARAMETER;
+    std::copy_n(g_shadow, g_console.Rows * ROF_SCREEN_COLUMNS, screen);
+    return VEK_SUCCESS;
+}
+
+ROF_STATUS RofRestoreScreen(const ROF_SCREEN_CELL* screen) {
+    if (screen == nullptr) return VEK_INVALID_PARAMETER;
+    for (int row = g_console.Rows - 1; row >= 0; --row) {
+        for (int column = 0; column < ROF_SCREEN_COLUMNS; ++column) {
+            const ROF_SCREEN_CELL& cell = screen[row * ROF_SCREEN_COLUMNS + column];
+            const char text[] = {cell.Character, '\0'};
+            RofUseColors(cell.Foreground, cell.Background);
+            (void)WriteAt(row, column, text);
+        }
+    }
+    return VEK_SUCCESS;
+}
+
+ROF_STATUS RofRefreshScreen() {
+    static ROF_SCREEN_CELL screen[ROF_SCREEN_CELLS];
+    const ROF_KEPT_COLORS colors;
+    (void)RofSaveScreen(screen);
+    return RofRestoreScreen(screen);
+}

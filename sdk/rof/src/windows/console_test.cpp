@@ -1,0 +1,106 @@
+#include "machine/system/console.h"
+
+#include <gtest/gtest.h>
+#include <windows.h>
+
+#include <csignal>
+
+#include "rof/window.h"
+#include "testing/computer_fixture.h"
+#include "vek/os.h"
+#include "windows/console_fixture.h"
+
+namespace {
+
+TEST(Console, IsTakenAndGivenBackAsFound) {
+    const COMPUTER computer;
+    MACHINE_CONSOLE& real = MachineConsole();
+    real.Attribute = 0x52;
+    real.Cells[40][3].Character = 'x';
+    ASSERT_EQ(RofInitWindowConsole(false), VEK_SUCCESS);
+    EXPECT_EQ(real.InputMode, 1u);
+    EXPECT_EQ(real.OutputMode, MACHINE_CONSOLE_PROCESSES);
+    EXPECT_EQ(real.Cells[24][79].Attribute, 0x1F);
+    EXPECT_EQ(real.Cells[40][3].Character, ' ');
+    EXPECT_FALSE(RofIs50LineScreen());
+
+    for (const int number : {SIGINT, SIGINT, SIGABRT, SIGBREAK}) {
+        EXPECT_FALSE(RofWasInterrupted());
+        EXPECT_TRUE(MachineRaiseSignal(number));
+        EXPECT_TRUE(RofWasInterrupted());
+        RofClearInterrupted();
+    }
+
+    RofShowCursor(false);
+    EXPECT_EQ(RofRestoreConsole(true), VEK_SUCCESS);
+    EXPECT_EQ(real.InputMode, 7u);
+    EXPECT_EQ(real.OutputMode, 3u);
+    EXPECT_EQ(real.Cells[24][79].Attribute, 0x52);
+    EXPECT_TRUE(real.CursorVisible);
+    EXPECT_FALSE(MachineRaiseSignal(SIGINT));
+
+    MachineFailService("GetStdHandle", 2);
+    EXPECT_STREQ(VekGetStatusText(RofInitWindowConsole(false)),
+                 "ROF library initialization failed");
+}
+
+TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
+    const COMPUTER computer;
+    CONSOLE console(CONSOLE::PLAIN);
+    EXPECT_EQ(RofSetCursorPos(0, 0), ROF_OUT_OF_RANGE);
+    EXPECT_EQ(MachineConsole().OutputMode, 3u);
+    EXPECT_EQ(RofGetWindowForeground(), 7);
+    EXPECT_EQ(RofGetSelectionBackground(), 7);
+    EXPECT_EQ(RofGetHotKeyForeground(), 0);
+    (void)RofPaintBackground();
+    EXPECT_EQ(MachineSystem().ScreenClears, 1u);
+}
+
+TEST(Console, PrintsLiterallyUpToTheEdgeAndNeverScrolls) {
+    const COMPUTER computer;
+    CONSOLE console(CONSOLE::ROWS_50);
+    EXPECT_EQ(RofPrintCentered(0, "%s", "100%s %n %"), VEK_SUCCESS);
+    EXPECT_EQ(RofSetForeground(16), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(RofSetBackground(ROF_RED), VEK_SUCCESS);
+    EXPECT_EQ(RofSetCursorPos(49, 75), VEK_SUCCESS);
+    EXPECT_EQ(RofPrint("0123456789"), 80);
+    EXPECT_EQ(RofPrint("more"), 80);
+    EXPECT_EQ(RofPrintAt(50, 0, "off"), ROF_OUT_OF_RANGE);
+    EXPECT_EQ(console.Text(49, 74), " 01234");
+    EXPECT_EQ(console.Backgrounds(49, 74), "144444");
+    EXPECT_EQ(console.Foregrounds(49, 74), "ffffff");
+    EXPECT_EQ(console.Find("100%s %n %"), (CONSOLE::PLACE{0, 35}));
+    (void)RofPrintCentered(2, "%s", std::string(2000, 'x').c_str());
+    EXPECT_EQ(console.Text(2), std::string(79, 'x') + " ");
+
+    (void)RofSetCursorPos(3, 4);
+    console.Then([&] { EXPECT_EQ(console.Text(48, 0, 6), " 5%d  "); }).Press("x");
+    RofStatusPrompt("%d%%d", 5);
+    EXPECT_EQ(console.Text(48), std::string(80, ' '));
+    RofStatusPrint("abcd");
+    RofStatusClear("%d", 12);
+    EXPECT_EQ(console.Text(48, 0, 6), "   cd ");
+    EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{3, 4}));
+}
+
+TEST(ScreenStyle, SettersTakeWhatIsAColor) {
+    const COMPUTER computer;
+    CONSOLE console;
+    ROF_SCREEN_STYLE* style = nullptr;
+    ASSERT_EQ(RofCreateScreenStyle(&style), VEK_SUCCESS);
+    EXPECT_EQ(RofSetWindowColors(style, 2, 5), VEK_SUCCESS);
+    EXPECT_EQ(RofSetWindowColors(style, 3, 16), VEK_INVALID_PARAMETER);
+    (void)RofSetSelectionColors(style, 9, 16);
+    (void)RofSetHotKeyColors(style, ROF_STYLE_COLOR, 16);
+    (void)RofSelectScreenStyle(style);
+    EXPECT_EQ((std::vector{RofGetForeground(), RofGetPanelBackground(), RofGetHotKeyBackground(),
+                           RofGetHotKeyForeground(), RofGetSelectionForeground()}),
+              (std::vector{2, 5, 9, 14, 0}));
+    EXPECT_EQ(RofSetColorTheme(ROF_THEME_CYAN), VEK_SUCCESS);
+    EXPECT_EQ((std::vector<int>{style->Shadow, style->FrameBackground, style->SelectionForeground}),
+              (std::vector{1, 3, 15}));
+    (void)RofDestroyScreenStyle(style);
+    EXPECT_EQ(RofGetWindowBackground(), ROF_BLUE);
+}
+
+}  // namespace

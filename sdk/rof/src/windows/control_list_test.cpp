@@ -1,0 +1,168 @@
+#include "rof/control_list.h"
+
+#include <gtest/gtest.h>
+
+#include "machine/system/console.h"
+#include "testing/computer_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+#include "windows/console_fixture.h"
+
+namespace {
+
+constexpr ROF_MENU_ITEM kMenu[] = {
+    {'O', "Open", "Opens it"}, {'R', "Read", "100%s"}, {'X', "Exit", "Leaves"}, {0, "End", ""}};
+
+struct List : testing::Test {
+    ~List() override {
+        (void)RofDestroyControlList(&list);
+        EXPECT_EQ(MachineAllocations(), allocations);
+    }
+
+    void Build(int count, uint8_t visible_rows) {
+        (void)RofDestroyControlList(&list);
+        RofDrawDesktop();
+        ASSERT_EQ(RofInitControlList(&list), VEK_SUCCESS);
+        (void)RofSetListLayout(&list, visible_rows, 0);
+        for (int i = 0; i < count; ++i) {
+            const std::string text = std::to_string(100 + i).replace(0, 1, "#");
+            ASSERT_EQ(RofAddListItem(&list, text.c_str(), false, 0, nullptr), VEK_SUCCESS);
+        }
+    }
+
+    // The rows inside the frame, with a star behind the highlighted one.
+    std::string Inside() const {
+        const ROF_WINDOW& w = list.Window;
+        std::string text;
+        for (int row = w.Top + 1; row < w.Bottom; ++row) {
+            text += console.Text(row, w.Left + 1, w.Right - w.Left - 1);
+            text += console.Backgrounds(row, w.Left + 1, 1) == "7" ? "*" : "|";
+        }
+        return text;
+    }
+
+    void PressAndSee(const std::string& keys, const char* inside) {
+        console.Press(keys).Then([this, inside] { EXPECT_EQ(Inside(), inside); });
+    }
+
+    int Run(const std::string& keys) {
+        console.Press(keys);
+        uint8_t result = 77;
+        EXPECT_EQ(RofRunList(&list, &result), VEK_SUCCESS);
+        return result;
+    }
+
+    COMPUTER computer;
+    CONSOLE console;
+    uint32_t allocations = MachineAllocations();
+    ROF_CONTROL_LIST list = {};
+};
+
+TEST_F(List, ScrollsByRowsAndPages) {
+    Build(10, 3);
+    PressAndSee(kUp, "---|#00*#01|#02| \\/|");
+    PressAndSee(Times(3, kDown), " /\\|#01|#02|#03* \\/|");
+    PressAndSee(kPageDown, " /\\|#03|#04|#05* \\/|");
+    PressAndSee(Times(3, kPageDown), " /\\|#07|#08|#09*---|");
+    PressAndSee(kPageUp + kUp, " /\\|#06*#07|#08| \\/|");
+    EXPECT_EQ(Run(kEnter), 6);
+
+    PressAndSee("", "---|#00*#01|#02| \\/|");  // a second run finds every item in its row
+    EXPECT_EQ(Run(kInsert), ROF_LIST_REPAINT);
+    (void)RofSetListSelection(&list, 7);
+    PressAndSee("", " /\\|#05|#06|#07* \\/|");
+    EXPECT_EQ(Run(kEsc), ROF_LIST_CANCEL);
+
+    Build(4, 3);
+    PressAndSee(kPageDown, "#00|#01|#02*#03|");
+    EXPECT_EQ(Run(kEnter), 2);
+    EXPECT_EQ(RofRemoveListItem(&list, 1), VEK_SUCCESS);
+    EXPECT_EQ(RofRemoveListItem(&list, 3), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(Run(kDown + kEnter), 1);
+
+    Build(0, 0);
+    EXPECT_EQ(Run(""), ROF_LIST_CANCEL);
+}
+
+TEST_F(List, ItsHotKeysGetTheCurrentItem) {
+    Build(3, 0);
+    std::vector<uint32_t> seen;
+    (void)RofAddListHotKey(
+        &list, [](void* to, uint32_t i) { static_cast<std::vector<uint32_t>*>(to)->push_back(i); },
+        'b', &seen);
+    const auto end = [](void* own, uint32_t) {
+        static_cast<ROF_CONTROL_LIST*>(own)->EscapeThrough = true;
+    };
+    while (RofAddListExtendedHotKey(&list, end, ROF_KEY_F8, &list) == VEK_SUCCESS) continue;
+    EXPECT_EQ(list.HotKeyCount, 26u);
+    EXPECT_EQ(Run("b" + kDown + "B" + FunctionKey(8)), ROF_LIST_CANCEL);  // F8 has the code of B
+    EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1}));
+}
+
+TEST_F(List, AMenuShowsHotKeysAndDescriptions) {
+    uint8_t selection = 1;
+    console.Then([&] {
+        EXPECT_EQ(console.Text(9, 35, 10), "\xC9[Menu]\xCD\xCD\xBB");
+        EXPECT_EQ(console.Text(12, 35, 10),
+                  "\xBA"
+                  "Exit    \xBA");
+        EXPECT_EQ(console.Foregrounds(12, 36, 4), "feff");
+        EXPECT_EQ(console.Find("[Action Description]").Row, 21);
+        EXPECT_EQ(console.Text(22, 3, 8), "100%s   ");
+    });
+    console.Press(kUp).Then([&] { EXPECT_EQ(console.Text(22, 3, 8), "Opens it"); }).Press("x");
+    EXPECT_EQ(RofRunMenu(&list, "[Menu]", kMenu, &selection, true), 2);
+    EXPECT_EQ(console.Text(22, 3, 8), "        ");
+
+    console.Press("r");
+    EXPECT_EQ(RofRunMenu(&list, "[Menu]", kMenu, &selection, false), 1);
+    console.Then([] { MachineConsole().Cells[0][0].Character = '!'; }).Press("R");
+    EXPECT_EQ(RofRunMenu(&list, "[Menu]", kMenu, &selection, false), ROF_LIST_REPAINT);
+    EXPECT_EQ(console.Text(0, 0, 1), " ");
+
+    const ROF_MENU_ITEM twins[] = {{'a', "a1", ""}, {'a', "a2", ""}, {0, "End", ""}};
+    console.Then([&] { EXPECT_TRUE(console.Shows("Duplicated 'a' HotKey detected !!!")); });
+    console.Press(kEnter + "A");
+    EXPECT_EQ(RofRunMenu(&list, nullptr, twins, &selection, false), 0);
+}
+
+TEST_F(List, AMenuWithoutMemoryNeverChoosesAnotherItem) {
+    FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
+        uint8_t selection = 0;
+        step.Arm();
+        console.Survive("x", kEsc, [&] { RofRunMenu(&list, "", kMenu, &selection, true); });
+        EXPECT_TRUE(selection == 2 || (step.Disarm() && selection == ROF_LIST_CANCEL));
+    });
+}
+
+TEST_F(List, TheMenuBarLiesOnTheTopRow) {
+    Build(3, 0);
+    (void)RofSetListPanel(&list, true, 0, 3);
+    console.Press(Times(3, kRight) + kLeft + kDown + kEnter);
+    uint8_t result = 77;
+    EXPECT_EQ(RofRunMenuBar(&list, &result), VEK_SUCCESS);
+    EXPECT_EQ(result, 1);
+    EXPECT_EQ(console.Text(0, 0, 15), " #00  #01  #02 ");
+    EXPECT_EQ(console.Backgrounds(0), "333333777" + Times(71, "3"));
+}
+
+TEST_F(List, SurvivesAnyKeysInAnyLayout) {
+    for (uint32_t seed = 0; seed < 64; ++seed) {
+        Build(seed % 9 == 0 ? 450 : seed, seed % 7 * 5);
+        (void)RofAddListItem(&list, Times(seed, "%n").c_str(), seed % 3 == 0, '%', nullptr);
+        (void)RofSetListColors(&list, (seed & 1) != 0, true, 0, 0);
+        list.Frame = (seed & 2) != 0;
+        list.Panel = (seed & 4) != 0;
+        list.Shadow = (seed & 8) != 0;
+        list.Centered = (seed & 16) != 0;
+        list.ItemHotKeys = true;
+        list.Left = seed * 3;
+        uint8_t result = 0;
+        console.Survive(RandomKeys(seed, 40), kEsc, [&] {
+            for (int i = 0; i < 4; ++i)
+                (void)(seed < 56 ? RofRunList : RofRunMenuBar)(&list, &result);
+        });
+        EXPECT_TRUE(result < list.Count || result >= ROF_LIST_REPAINT);
+    }
+}
+
+}  // namespace

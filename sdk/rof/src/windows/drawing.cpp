@@ -1,0 +1,54 @@
+#include "windows/drawing.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr struct {
+    ROF_STATUS Status;
+    const char* Text;
+} kStatusTexts[] = {
+    {ROF_INITIALIZATION_FAILED, "ROF library initialization failed"},
+    {ROF_OUT_OF_RANGE, "ROF Out of range error"},
+    {ROF_ALLOCATION_FAILED, "ROF allocation failed"},
+    {ROF_NO_KEYSTROKE, "No keystroke was read"},
+    {ROF_USER_EXIT, "ROF user exit"},
+};
+
+bool MoveTo(int32_t row, int32_t column) {
+    if (row < 0 || row > UINT8_MAX || column < 0 || column > UINT8_MAX) return false;
+    return RofSetCursorPos(row, column) == VEK_SUCCESS;
+}
+
+}  // namespace
+
+void RofUseColors(int32_t text, int32_t background) {
+    (void)RofSetForeground(text);
+    (void)RofSetBackground(background);
+}
+
+void RofPutText(int32_t row, int32_t column, const char* text) {
+    if (MoveTo(row, column)) RofPrint("%s", text);
+}
+
+void RofPutSpaces(int32_t row, int32_t column, int32_t count) {
+    if (MoveTo(row, column)) RofPrint("%*s", std::clamp<int32_t>(count, 0, ROF_SCREEN_COLUMNS), "");
+}
+
+void RofDrawStyledWindow(int32_t top, int32_t left, int32_t bottom, int32_t right,
+                         const char* title) {
+    const ROF_WINDOW window = {.Top = static_cast<uint8_t>(top),
+                               .Left = static_cast<uint8_t>(left),
+                               .Bottom = static_cast<uint8_t>(bottom),
+                               .Right = static_cast<uint8_t>(right),
+                               .UseStyle = true,
+                               .Title = title};
+    (void)RofDrawWindow(&window);
+}
+
+ROF_STATUS RofReport(ROF_STATUS status) {
+    for (const auto& row : kStatusTexts) {
+        if (row.Status == status) return VekRegisterStatus(status, row.Text);
+    }
+    return status;
+}

@@ -1,0 +1,147 @@
+#include "windows/line_editor.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "rof/text.h"
+#include "windows/drawing.h"
+
+namespace {
+
+constexpr struct {
+    uint8_t Code;
+    bool ExtendedOnly;
+    ROF_EDIT_RESULT Result;
+} kResults[] = {
+    {ROF_KEY_ENTER, false, ROF_EDIT_ENTER},    {ROF_KEY_TAB, false, ROF_EDIT_TAB},
+    {ROF_KEY_ESC, false, ROF_EDIT_ESC},        {ROF_KEY_UP, true, ROF_EDIT_UP},
+    {ROF_KEY_DOWN, true, ROF_EDIT_DOWN},       {ROF_KEY_RIGHT, true, ROF_EDIT_RIGHT},
+    {ROF_KEY_LEFT, true, ROF_EDIT_LEFT},       {ROF_KEY_HOME, true, ROF_EDIT_HOME},
+    {ROF_KEY_END, true, ROF_EDIT_END},         {ROF_KEY_PAGE_DOWN, true, ROF_EDIT_PAGE_DOWN},
+    {ROF_KEY_PAGE_UP, true, ROF_EDIT_PAGE_UP}, {ROF_KEY_DELETE, true, ROF_EDIT_DELETE},
+    {ROF_KEY_INSERT, true, ROF_EDIT_INSERT},
+};
+
+struct LINE {
+    char* Text;
+    size_t Length;
+    size_t Position;
+};
+
+struct PLACE {
+    uint8_t Row;
+    uint8_t Column;
+};
+
+PLACE Cursor() {
+    PLACE place = {};
+    (void)RofGetCursorPos(&place.Row, &place.Column);
+    return place;
+}
+
+void MoveCursor(PLACE from, int columns) {
+    (void)RofSetCursorPos(from.Row, std::clamp<int>(from.Column + columns, 0, ROF_SCREEN_COLUMNS));
+}
+
+void Echo(const char* text) {
+    std::fputs(text, stdout);
+    std::fflush(stdout);
+}
+
+bool IsInClass(char c, int32_t character_class) {
+    switch (character_class) {
+        case ROF_CLASS_DIGITS:
+            return RofIsDecimalDigit(c);
+        case ROF_CLASS_DIGITS_AND_DOT:
+            return RofIsDecimalDigit(c) || c == '.';
+        case ROF_CLASS_HEX:
+        case ROF_CLASS_HEX_NO_BACKSPACE:
+            return RofIsHexDigit(c);
+        case ROF_CLASS_BITS:
+            return c == '0' || c == '1';
+        default:
+            return true;
+    }
+}
+
+void Backspace(LINE* line) {
+    const PLACE cursor = Cursor();
+    if (line->Position == 0 || (RofIsWindowMode() && cursor.Column == 0)) return;
+    if (line->Position == line->Length) --line->Length;
+    line->Text[--line->Position] = '\0';
+    if (!RofIsWindowMode()) return Echo("\b \b");
+    RofPutSpaces(cursor.Row, cursor.Column - 1, 1);
+    MoveCursor(cursor, -1);
+}
+
+void Type(LINE* line, char c) {
+    const char text[] = {c, '\0'};
+    if (RofIsWindowMode()) {
+        const PLACE cursor = Cursor();
+        RofPutText(cursor.Row, cursor.Column, text);
+        MoveCursor(cursor, 1);
+    } else {
+        Echo(text);
+    }
+    line->Text[line->Position++] = c;
+    line->Length = std::max(line->Length, line->Position);
+}
+
+void Step(LINE* line, int direction) {
+    if (!RofIsWindowMode() || line->Position == (direction < 0 ? 0 : line->Length)) return;
+    line->Position += direction;
+    MoveCursor(Cursor(), direction);
+}
+
+ROF_EDIT_RESULT Edit(LINE* line, size_t width, int32_t character_class, bool arrows_stay) {
+    for (;;) {
+        ROF_KEY key;
+        (void)RofGetKey(&key);
+        ROF_EDIT_RESULT result;
+        if (key.Code == ROF_KEY_BACKSPACE && character_class != ROF_CLASS_HEX_NO_BACKSPACE) {
+            Backspace(line);
+        } else if (RofGetKeyResult(key, &result)) {
+            const bool is_arrow = result == ROF_EDIT_LEFT || result == ROF_EDIT_RIGHT;
+            if (!is_arrow || !arrows_stay) return result;
+            Step(line, result == ROF_EDIT_LEFT ? -1 : 1);
+        } else if (line->Position < width && key.Ordinary == 1 &&
+                   IsInClass(key.Code, character_class)) {
+            Type(line, key.Code);
+        }
+    }
+}
+
+}  // namespace
+
+bool RofGetKeyResult(const ROF_KEY& key, ROF_EDIT_RESULT* result) {
+    if (key.Ordinary == 0 && key.Code >= ROF_KEY_F1 && key.Code <= ROF_KEY_F10) {
+        *result = ROF_EDIT_RESULT(ROF_EDIT_F1 + key.Code - ROF_KEY_F1);
+        return true;
+    }
+    for (const auto& row : kResults) {
+        if (row.Code != key.Code || (row.ExtendedOnly && key.Ordinary != 0)) continue;
+        *result = row.Result;
+        return true;
+    }
+    return false;
+}
+
+ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, uint32_t options,
+                            bool arrows_stay) {
+    if (text == nullptr) return ROF_EDIT_ENTER;
+    LINE line = {text, strlen(text), 0};
+    const bool cursor_was_visible = RofIsCursorVisible();
+    if (RofIsWindowMode()) {
+        RofShowCursor(true);
+        if ((options & ROF_EDIT_OPTION_AT_END) != 0) {
+            line.Position = line.Length;
+            MoveCursor(Cursor(), line.Length);
+        }
+    }
+    const ROF_EDIT_RESULT result =
+        Edit(&line, std::min<size_t>(width, ROF_SCREEN_COLUMNS - 1), character_class, arrows_stay);
+    text[line.Length] = '\0';
+    if (RofIsWindowMode()) RofShowCursor(cursor_was_visible);
+    return result;
+}

@@ -1,0 +1,374 @@
+// Laying out, drawing and running a list, the menu bar and a menu.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "rof/control_list.h"
+#include "rof/text.h"
+#include "vek/os.h"
+#include "windows/drawing.h"
+
+namespace {
+
+constexpr uint32_t kMostListItems = 400;
+constexpr uint32_t kMostBarItems = 50;
+constexpr int kLastColumn = ROF_SCREEN_COLUMNS - 1;
+constexpr int kLongestPadding = 78;
+constexpr uint8_t kDescriptionWindowRows = 3;
+
+constexpr char kEndMark[] = "---";
+constexpr char kUpMark[] = " /\\";
+constexpr char kDownMark[] = " \\/";
+
+// One item more than there are visible rows is shown without scrolling.
+bool Scrolls(const ROF_CONTROL_LIST* list) {
+    return list->VisibleRows != 0 && list->VisibleRows + 1u < list->Count;
+}
+
+bool HasPages(const ROF_CONTROL_LIST* list) {
+    return list->VisibleRows != 0 && list->VisibleRows < list->Count;
+}
+
+bool IsSameKey(uint32_t a, uint32_t b) {
+    return RofToUpper(static_cast<char>(a)) == RofToUpper(static_cast<char>(b));
+}
+
+// ---- The window
+
+int RofGetListWidth(const ROF_CONTROL_LIST* list) {
+    size_t width = 0;
+    for (const ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        width = std::max(width, strlen(node->Control->Text));
+    }
+    return strlen(list->Title) > width ? strlen(list->Title) + 2 : width;
+}
+
+void LayOutWindow(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, int height) {
+    const int rows = RofGetScreenRows();
+    width = std::max<int>(width, list->MinimumWidth);
+    for (int borders = !list->Frame ? 0 : list->Panel ? 2 : 1; borders > 0; --borders) {
+        width = std::min(width + 2, kLastColumn);
+        height = std::min(height + 2, rows);
+    }
+    if (!list->Shadow) {  // the edges are inclusive; a shadow takes the extra column and row
+        --width;
+        --height;
+    }
+    if (Scrolls(list)) height += list->Frame ? 2 : 4;  // for the marks
+
+    const int kept_free = (rows - height - list->RowsKeptFree) / 2 >= 0 ? list->RowsKeptFree : 0;
+    window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
+    window->Top = list->Centered ? (rows - height - kept_free) / 2 : list->Top;
+    if (Scrolls(list)) --window->Top;
+    window->Right = window->Left + width;
+    window->Bottom = window->Top + height;
+    window->Fill = true;
+    window->Background = list->ItemBackground;
+    window->Shadow = list->Shadow;
+    window->Title = list->Title[0] != '\0' ? list->Title : nullptr;
+    window->Frame = list->FrameColors;
+    window->Panel = list->Panel ? list->PanelColors : nullptr;
+    if (list->Frame) (void)RofDrawWindow(window);
+}
+
+void LayOutFullScreen(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, int height) {
+    const int rows = RofGetScreenRows();
+    RofClearScreen();
+    *window = {.Bottom = static_cast<uint8_t>(rows - 1),
+               .Right = kLastColumn,
+               .Fill = true,
+               .Background = list->ItemBackground,
+               .Frame = list->FrameColors};
+    if (list->Frame) (void)RofDrawWindow(window);
+    window->Top = list->Centered ? (rows - height) / 2 : list->Top;
+    window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
+}
+
+void RofLayoutList(const ROF_CONTROL_LIST* list, ROF_WINDOW* window) {
+    const int width = std::min(RofGetListWidth(list), kLastColumn);
+    const int height = Scrolls(list) ? list->VisibleRows : list->Count;
+    (list->FullScreen ? LayOutFullScreen : LayOutWindow)(list, window, width, height);
+}
+
+void RofDrawScrollMarks(const ROF_WINDOW* window, bool at_top, bool at_bottom) {
+    const int column = (window->Right - window->Left) / 2 + window->Left - 1;
+    RofUseColors(RofGetWindowForeground(), RofGetWindowBackground());
+    RofPutText(static_cast<uint8_t>(window->Top + 1), column, at_top ? kEndMark : kUpMark);
+    RofPutText(window->Bottom - 1, column, at_bottom && !at_top ? kEndMark : kDownMark);
+}
+
+// ---- Items
+
+void RofDrawListItem(ROF_CONTROL* item, bool hot_keys) {
+    if (item->Column + item->Width > kLastColumn) {
+        item->Width = std::max(kLastColumn - item->Column, 0);
+    }
+    int length = strlen(item->Text);
+    while (length < std::min<int>(item->Width, kLongestPadding)) item->Text[length++] = ' ';
+    item->Text[length] = '\0';
+    item->Width = std::max<int>(item->Width, length);
+
+    const char* const text = item->Text;
+    const char* key = text;
+    while (*key != '\0' && !(hot_keys && IsSameKey(*key, item->HotKey))) ++key;
+
+    const ROF_KEPT_COLORS colors;
+    if (RofSetCursorPos(item->Row, item->Column) != VEK_SUCCESS) return;
+    RofUseColors(item->Foreground, item->Background);
+    RofPrint("%.*s", static_cast<int>(key - text), text);
+    if (*key == '\0') return;
+    RofUseColors(RofGetHotKeyForeground(), RofGetHotKeyBackground());
+    RofPrint("%c", *key);
+    RofUseColors(item->Foreground, item->Background);
+    RofPrint("%s", key + 1);
+}
+
+void RofHighlightItem(ROF_CONTROL* item) {
+    RofShowCursor(false);
+    const int32_t text = std::exchange(item->Foreground, item->HighlightForeground);
+    const int32_t background = std::exchange(item->Background, item->HighlightBackground);
+    RofDrawButton(item);
+    item->Foreground = text;
+    item->Background = background;
+}
+
+void DrawDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item, bool show) {
+    const ROF_CONTROL_NODE* node = RofGetControlNode(list, item->Value);
+    if (node == nullptr || node->Description == nullptr) return;
+    const ROF_KEPT_COLORS colors;
+    uint8_t row = 0;
+    uint8_t column = 0;
+    (void)RofGetCursorPos(&row, &column);
+    if (show) {
+        RofUseColors(list->DescriptionForeground, list->DescriptionBackground);
+        RofPutText(list->DescriptionRow, list->DescriptionColumn, node->Description);
+    } else {
+        RofUseColors(list->ItemForeground, list->ItemBackground);
+        RofPutSpaces(list->DescriptionRow, list->DescriptionColumn, strlen(node->Description));
+    }
+    (void)RofSetCursorPos(row, column);
+}
+
+void RofShowItemDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item) {
+    DrawDescription(list, item, true);
+}
+
+void RofClearItemDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item) {
+    DrawDescription(list, item, false);
+}
+
+void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index, bool on_panel) {
+    item->Foreground = on_panel ? list->PanelColors->Foreground : list->ItemForeground;
+    item->Background = on_panel ? list->PanelColors->Background : list->ItemBackground;
+    item->Value = index;
+    item->Accept = RofSetBoxResult;
+}
+
+// ---- Scrolling
+
+void RofHideListItems(ROF_CONTROL_LIST* list) {
+    for (ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        node->Control->Visible = false;
+    }
+}
+
+// True: other items are visible now. The first item always keeps the top row.
+bool RofScrollList(ROF_CONTROL_LIST* list, const ROF_CONTROL* target, bool moving_up) {
+    if (!HasPages(list) || target->Visible) return false;
+    const uint32_t above = moving_up ? 0 : std::min(target->Value, list->VisibleRows - 1u);
+    RofHideListItems(list);
+    const uint8_t top_row = list->First->Control->Row;
+    ROF_CONTROL_NODE* node = RofGetControlNode(list, target->Value - above);
+    for (uint8_t i = 0; i < list->VisibleRows && node != nullptr; ++i, node = node->Next) {
+        node->Control->Visible = true;
+        node->Control->Row = top_row + i;
+    }
+    return true;
+}
+
+void RofRedrawList(ROF_CONTROL_LIST* list) {
+    RofLayoutList(list, &list->Window);
+    bool last_is_visible = false;
+    for (ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        last_is_visible = node->Control->Visible;
+        if (last_is_visible) RofDrawListItem(node->Control, list->ItemHotKeys);
+    }
+    RofDrawScrollMarks(&list->Window, list->First->Control->Visible, last_is_visible);
+}
+
+// ---- Keys
+
+bool RofDispatchListHotKey(ROF_CONTROL_LIST* list, const ROF_KEY& key, uint32_t index) {
+    for (uint32_t i = 0; i < list->HotKeyCount; ++i) {
+        const ROF_KEY& hot_key = list->HotKeys[i];
+        if (hot_key.Ordinary != key.Ordinary || !IsSameKey(hot_key.Code, key.Code)) continue;
+        list->HotKeyHandlers[i](list->HotKeyContexts[i], index);
+        return true;
+    }
+    return false;
+}
+
+const ROF_CONTROL* FindItemByHotKey(const ROF_CONTROL_LIST* list, const ROF_KEY& key) {
+    if (!list->ItemHotKeys || key.Ordinary != 1) return nullptr;
+    for (const ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        if (node->HotKey != 0 && IsSameKey(node->HotKey, key.Code)) return node->Control;
+    }
+    return nullptr;
+}
+
+ROF_CONTROL* Follow(ROF_CONTROL* item, ROF_CONTROL* ROF_CONTROL::*link, uint32_t steps) {
+    for (; steps > 0 && item->*link != nullptr; --steps) item = item->*link;
+    return item;
+}
+
+// Where a key leads, which may be the item itself; null for a key that does not move.
+ROF_CONTROL* FindTarget(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, const ROF_KEY& key) {
+    if (key.Ordinary != 0) return nullptr;
+    const uint32_t page = (HasPages(list) ? list->VisibleRows : list->Count) - 1;
+    if (key.Code == ROF_KEY_RIGHT) return Follow(item, &ROF_CONTROL::Right, 1);
+    if (key.Code == ROF_KEY_LEFT) return Follow(item, &ROF_CONTROL::Left, 1);
+    if (key.Code == ROF_KEY_DOWN) return Follow(item, &ROF_CONTROL::Down, 1);
+    if (key.Code == ROF_KEY_UP) return Follow(item, &ROF_CONTROL::Up, 1);
+    if (key.Code == ROF_KEY_PAGE_DOWN) return Follow(item, &ROF_CONTROL::Down, page);
+    if (key.Code == ROF_KEY_PAGE_UP) return Follow(item, &ROF_CONTROL::Up, page);
+    return nullptr;
+}
+
+void Move(ROF_CONTROL_LIST* list, ROF_CONTROL* from, ROF_CONTROL* to, uint8_t key) {
+    const bool up = key == ROF_KEY_UP || key == ROF_KEY_PAGE_UP;
+    const bool down = key == ROF_KEY_DOWN || key == ROF_KEY_PAGE_DOWN;
+    if ((up || down) && RofScrollList(list, to, up)) RofRedrawList(list);
+    RofClearItemDescription(list, from);
+    if (from->Visible) RofDrawListItem(from, list->ItemHotKeys);
+    RofShowItemDescription(list, to);
+    RofHighlightItem(to);
+}
+
+uint8_t Choose(const ROF_CONTROL_LIST* list, const ROF_CONTROL* current,
+               const ROF_CONTROL* chosen) {
+    RofClearItemDescription(list, current);
+    return chosen->Value;
+}
+
+uint8_t RofListKeyLoop(ROF_CONTROL_LIST* list) {
+    if (list->Selected >= list->Count) list->Selected = 0;
+    const ROF_CONTROL_NODE* selected = RofGetControlNode(list, list->Selected);
+    if (selected == nullptr) {
+        VekDebugPrint(VEK_TRACE_ERROR, "Error: Current selection item is invalid!");
+        return ROF_LIST_CANCEL;
+    }
+    ROF_CONTROL* current = selected->Control;
+    if (Scrolls(list) && RofScrollList(list, current, false)) RofRedrawList(list);
+    RofShowItemDescription(list, current);
+    RofHighlightItem(current);
+
+    for (;;) {
+        ROF_KEY key;
+        (void)RofGetKey(&key);
+        if (ROF_CONTROL* target = FindTarget(list, current, key)) {
+            if (target != current) Move(list, current, target, key.Code);
+            current = target;
+        } else if (key.Code == ROF_KEY_ENTER) {
+            return Choose(list, current, current);
+        } else if (RofDispatchListHotKey(list, key, current->Value)) {
+            if (list->EscapeThrough) return ROF_LIST_CANCEL;
+        } else if (key.Code == ROF_KEY_ESC) {
+            return ROF_LIST_CANCEL;
+        } else if (key.Code == ROF_KEY_INSERT) {  // which is also the code of 'R'
+            return ROF_LIST_REPAINT;
+        } else if (const ROF_CONTROL* item = FindItemByHotKey(list, key)) {
+            return Choose(list, current, item);
+        }
+    }
+}
+
+bool CanRun(const ROF_CONTROL_LIST* list, const uint8_t* result) {
+    return list != nullptr && result != nullptr && list->PanelColors != nullptr;
+}
+
+}  // namespace
+
+ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
+    if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
+    const ROF_KEPT_COLORS colors;
+    RofLayoutList(list, &list->Window);
+    const int inset = list->Panel ? 2 : 1;
+    const uint8_t first_row = list->Window.Top + inset + (Scrolls(list) ? 1 : 0);
+
+    ROF_CONTROL* previous = nullptr;
+    ROF_CONTROL_NODE* node = list->First;
+    for (uint32_t i = 0; node != nullptr && i < kMostListItems; ++i, node = node->Next) {
+        ROF_CONTROL* item = node->Control;
+        if (item->Column == 0) item->Column = list->Window.Left + inset;
+        if (item->Row == 0) item->Row = first_row + i;
+        PrepareItem(list, item, i, list->Frame && list->Panel && !list->FullScreen);
+        if (previous != nullptr && item->Up == item) {
+            item->Up = previous;
+            if (previous->Down == previous) previous->Down = item;
+        }
+        item->Visible = !Scrolls(list) || i < list->VisibleRows;
+        if (item->Visible) RofDrawListItem(item, list->ItemHotKeys);
+        previous = item;
+    }
+    if (Scrolls(list)) RofDrawScrollMarks(&list->Window, true, false);
+    *result = RofListKeyLoop(list);
+
+    // Another run begins with the first page, whose items must have their own rows again.
+    if (Scrolls(list)) RofScrollList(list, list->First->Control, true);
+    return VEK_SUCCESS;
+}
+
+ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
+    if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
+    const ROF_KEPT_COLORS colors;
+    const int inset = RofGetScreenStyle()->ScreenFrame != 0 ? 1 : 0;
+    if (list->Panel) {
+        (void)RofSetBackground(list->PanelColors->Background);
+        RofPutSpaces(inset, inset, ROF_SCREEN_COLUMNS - 2 * inset);
+    }
+
+    size_t column = 1;
+    ROF_CONTROL* previous = nullptr;
+    ROF_CONTROL_NODE* node = list->First;
+    for (uint32_t i = 0; node != nullptr && i < kMostBarItems; ++i, node = node->Next) {
+        ROF_CONTROL* item = node->Control;
+        item->Row = inset;
+        item->Column = std::min<size_t>(column, UINT8_MAX);
+        PrepareItem(list, item, i, list->Panel);
+        if (previous != nullptr) {
+            item->Left = previous;
+            previous->Right = item;
+        }
+        RofDrawListItem(item, list->ItemHotKeys);
+        column += strlen(item->Text) + 2;
+        previous = item;
+    }
+    *result = RofListKeyLoop(list);
+    return VEK_SUCCESS;
+}
+
+uint8_t RofRunMenu(ROF_CONTROL_LIST* list, const char* title, const ROF_MENU_ITEM* table,
+                   uint8_t* selection, bool with_description) {
+    if (selection == nullptr) return ROF_LIST_CANCEL;
+    const uint8_t first = std::exchange(*selection, ROF_LIST_CANCEL);
+    if (with_description) (void)RofPaintBackground();
+    if (RofInitControlList(list) != VEK_SUCCESS) return ROF_LIST_CANCEL;
+    list->ItemHotKeys = true;
+    if (with_description) {
+        const int bottom = RofGetBottomRow();
+        (void)RofSetDescriptionPos(list, bottom - 2, 3);
+        RofDrawStyledWindow(bottom - kDescriptionWindowRows, 2, bottom - 1, 78,
+                            "[Action Description]");
+        list->RowsKeptFree = kDescriptionWindowRows;
+    } else {
+        list->FrameColors->Background = ROF_BLACK;
+    }
+    (void)RofSetListTitle(list, title);
+    if (RofAddMenuItems(list, table, with_description) == VEK_SUCCESS) {
+        (void)RofSetListSelection(list, first);
+        (void)RofRunList(list, selection);
+    }
+    (void)RofDestroyControlList(list);
+    if (*selection == ROF_LIST_REPAINT) (void)RofRefreshScreen();
+    return *selection;
+}

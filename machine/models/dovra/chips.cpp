@@ -10,6 +10,11 @@ extern const TOPIC kMacTopic;
 extern const TOPIC kConfigurationDoneTopic;
 extern const TOPIC kSerialEepromTopic;
 extern const TOPIC kWordReadTopic;
+extern const TOPIC kCopperPhyTopic;
+extern const TOPIC kMdioTopic;
+extern const TOPIC kInterconnectTopic;
+extern const TOPIC kI2cCommandTopic;
+extern const TOPIC kMphyTopic;
 extern const TOPIC kFiberTopic;
 extern const TOPIC kSemaphoreTopic;
 
@@ -30,6 +35,11 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {26, 30, &kSerialEepromTopic},
     {4, 18, &kWordReadTopic},
     {26, 32, &kWordReadTopic},
+    {2, 32, &kCopperPhyTopic},
+    {3, 32, &kMdioTopic},
+    {13, 25, &kInterconnectTopic},
+    {26, 32, &kI2cCommandTopic},
+    {26, 32, &kMphyTopic},
     {13, 14, &kConfigurationDoneTopic},
     {18, 18, &kConfigurationDoneTopic},
     {26, 32, &kConfigurationDoneTopic},

@@ -62,5 +62,5 @@ const MACHINE_MODEL kDovraModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "media ports nvm words port vf",
+    .Settings = "media phy phy_address phy_bus ports nvm words port vf",
 };

@@ -7,6 +7,8 @@
 #include "module0/hardware/common/dovra_manageability.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
 #include "module0/hardware/dovra_families.h"
+#include "module0/hardware/phy/dovra_phy_access.h"
+#include "module0/hardware/phy/dovra_phy_status.h"
 
 namespace {
 
@@ -153,11 +155,11 @@ dovra_status dovra_cfg_on_link_up(dovra_hw* hw) {
 }
 
 dovra_status dovra_read_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t* value) {
-    return __dovra_read_vlsk_reg(hw, reg, value, /*locked=*/false);
+    return dovra_read_vlsk_reg_generic(hw, reg, value);
 }
 
 dovra_status dovra_write_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t value) {
-    return __dovra_write_vlsk_reg(hw, reg, value, /*locked=*/false);
+    return dovra_write_vlsk_reg_generic(hw, reg, value);
 }
 
 dovra_status dovra_get_cable_length(dovra_hw* hw) {

@@ -4,7 +4,6 @@
 
 struct dovra_fw_version;
 
-void dovra_init_phy_ops_generic(dovra_hw* hw);
 void dovra_init_function_pointers_K302(dovra_hw* hw);
 void dovra_init_function_pointers_K303(dovra_hw* hw);
 void dovra_init_function_pointers_K300(dovra_hw* hw);
@@ -15,9 +14,6 @@ void dovra_init_function_pointers_qxv8lan(dovra_hw* hw);
 void dovra_init_function_pointers_K365(dovra_hw* hw);
 void dovra_init_function_pointers_k461(dovra_hw* hw);
 void dovra_init_function_pointers_vf(dovra_hw* hw);
-dovra_status dovra_check_downshift_generic(dovra_hw* hw);
-dovra_status __dovra_read_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t* value, bool locked);
-dovra_status __dovra_write_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t value, bool locked);
 
 bool dovra_get_flash_presence_k461(dovra_hw* hw);
 dovra_status dovra_read_invm_version(dovra_hw* hw, dovra_fw_version* version);

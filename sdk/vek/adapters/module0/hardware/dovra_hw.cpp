@@ -5,6 +5,7 @@
 #include "module0/hardware/common/dovra_mailbox.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/dovra_families.h"
+#include "module0/hardware/phy/dovra_phy.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
 

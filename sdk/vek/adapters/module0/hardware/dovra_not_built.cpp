@@ -3,7 +3,6 @@
 // that gets written leaves this file.
 #include "module0/hardware/dovra_families.h"
 
-void dovra_init_phy_ops_generic(dovra_hw* hw) {}
 void dovra_init_function_pointers_K303(dovra_hw* hw) {}
 void dovra_init_function_pointers_K300(dovra_hw* hw) {}
 void dovra_init_function_pointers_K301(dovra_hw* hw) {}
@@ -12,13 +11,6 @@ void dovra_init_function_pointers_k390(dovra_hw* hw) {}
 void dovra_init_function_pointers_qxv8lan(dovra_hw* hw) {}
 void dovra_init_function_pointers_K365(dovra_hw* hw) {}
 void dovra_init_function_pointers_k461(dovra_hw* hw) {}
-dovra_status dovra_check_downshift_generic(dovra_hw* hw) { return DOVRA_FAIL_CONFIG; }
-dovra_status __dovra_read_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t* value, bool locked) {
-    return DOVRA_FAIL_CONFIG;
-}
-dovra_status __dovra_write_vlsk_reg(dovra_hw* hw, uint32_t reg, uint16_t value, bool locked) {
-    return DOVRA_FAIL_CONFIG;
-}
 bool dovra_get_flash_presence_k461(dovra_hw* hw) { return false; }
 dovra_status dovra_read_invm_version(dovra_hw* hw, dovra_fw_version* version) {
     return DOVRA_FAIL_INVM_NOT_FOUND;

@@ -1,0 +1,349 @@
+// The copper PHYs: their pages and windows, their resets, and the negotiation with the partner.
+#include "machine/models/dovra/phy.h"
+
+#include <string_view>
+#include <utility>
+
+#include "machine/models/dovra/phy_model.h"
+
+namespace dovra_model {
+namespace {
+
+constexpr uint32_t PHY_CONTROL = 0;
+constexpr uint16_t CONTROL_RESET = Bit(15);
+constexpr uint16_t CONTROL_LOOPBACK = Bit(14);
+constexpr uint16_t CONTROL_100 = Bit(13);
+constexpr uint16_t CONTROL_NEGOTIATE = Bit(12);
+constexpr uint16_t CONTROL_POWER_DOWN = Bit(11);
+constexpr uint16_t CONTROL_RESTART = Bit(9);
+constexpr uint16_t CONTROL_FULL_DUPLEX = Bit(8);
+constexpr uint16_t CONTROL_1000 = Bit(6);
+
+constexpr uint32_t PHY_STATUS = 1;
+constexpr uint16_t STATUS_NEGOTIATED = Bit(5);
+constexpr uint16_t STATUS_LINK = Bit(2);
+
+constexpr uint32_t ID_HIGH = 2;
+constexpr uint32_t ID_LOW = 3;
+
+constexpr uint32_t ADVERTISEMENT = 4;
+constexpr uint32_t PARTNER_ABILITIES = 5;
+constexpr uint16_t ABILITY_100_FULL = Bit(8);
+constexpr uint16_t ABILITY_100_HALF = Bit(7);
+constexpr uint16_t ABILITY_10_FULL = Bit(6);
+constexpr uint16_t ABILITY_10_HALF = Bit(5);
+
+constexpr uint32_t GIGABIT_CONTROL = 9;
+constexpr uint16_t GIGABIT_FULL = Bit(9);
+constexpr uint32_t GIGABIT_STATUS = 10;
+constexpr uint16_t RECEIVERS_OK = Bit(13) | Bit(12);
+constexpr uint16_t PARTNER_GIGABIT_FULL = Bit(11);
+
+constexpr uint32_t LAST_UNPAGED = 15;
+constexpr uint32_t PAGE_SELECT = 22;
+constexpr uint32_t K273_SECOND_SELECT = 29;
+constexpr uint32_t OFFSET_SELECT = 31;  // has the page in its bits from 5 on
+constexpr uint32_t QNL_POWER = 25;
+
+constexpr uint32_t PORT_ADDRESS = 1;
+constexpr uint32_t COPPER_ADDRESS = 2;
+constexpr uint32_t FIRST_PORT_PAGE = 768;
+constexpr uint32_t PORT_CONTROL = MachinePhyPlace(769, 17);
+constexpr uint16_t PORT_CONTROL_WINDOW = Bit(2);
+constexpr uint32_t WAKEUP_PAGE = 800;
+constexpr uint32_t WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE, 17);
+constexpr uint32_t WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE, 18);
+
+constexpr uint64_t kLinkUs = 20 * MILLISECOND;
+
+enum class KIND { M88, OVQ, K273, YAL, QNL, K368, K367, K330 };
+
+// Identifiers of an M88, an nz52t and of unknown PHYs are the rest.
+KIND KindOf(uint32_t id) {
+    if (id >> 8 == 0x001541) return KIND::OVQ;
+    if (id >> 8 == 0x001542) return KIND::YAL;
+    if (id >> 8 == 0x004DD2) return KIND::K368;
+    if (id >> 4 == 0x01410F0) return KIND::K273;
+    if (id >> 4 == 0x01410F1) return KIND::QNL;
+    if (id >> 8 == 0x015158) return id < 0x01515830 ? KIND::K367 : KIND::K330;
+    return KIND::M88;
+}
+
+constexpr struct {
+    uint32_t LastType;
+    uint32_t Id;
+} kUsualPhys[] = {
+    // clang-format off
+    {2, 0x01410C50},
+    {3, 0x01410C30},
+    {8, 0x01410C20},
+    {14, 0x00154100},
+    {15, 0x01410CC0},
+    {17, 0x01410F11},
+    {18, 0x01410F00},
+    {21, 0x00154110},
+    {22, 0x01515800},
+    {23, 0x01515810},
+    {25, 0x01515820},
+    {27, 0x00154110},
+    {28, 0x01515830},
+    {30, 0x01515840},
+    {32, 0x01410C00},
+    // clang-format on
+};
+
+struct PHY {
+    bool Present = false;
+    uint32_t Id = 0;
+    KIND Kind = KIND::M88;
+    PHY_BUS Bus = PHY_BUS::MDIO;
+    uint32_t Address = 1;
+    bool TwoAddresses = false;  // a chipset's qnl or pym PHY
+    MACHINE_MDIO_PHY Part;      // its Address is that of the frame under way
+    DOVRA_MODEL_COPPER_PARTNER Partner;
+    uint64_t LinkAt = 0;
+};
+
+PHY& PhyOf(FUNCTION& function) { return function.State.Of<PHY>(); }
+PHY& PhyOf(MACHINE_MDIO_PHY* part) { return *static_cast<PHY*>(part->Owner); }
+uint16_t& Stored(PHY& phy, uint32_t place) { return phy.Part.Registers[place]; }
+constexpr uint32_t Select(uint32_t reg) { return MachinePhyPlace(DOVRA_MODEL_PAGE_SELECTS, reg); }
+
+// ---- Pages and windows
+
+uint32_t OnPageOf(PHY& phy, uint32_t select, uint32_t reg) {
+    if (reg == select) return Select(reg);
+    const uint32_t value = Stored(phy, Select(select));
+    return MachinePhyPlace(select == OFFSET_SELECT ? value >> 5 : value, reg);
+}
+
+// While the window is closed its data register is an ordinary one that leads nowhere.
+uint32_t LocateAtPortAddress(PHY& phy, uint32_t reg) {
+    if (reg <= LAST_UNPAGED) return MachinePhyPlace(FIRST_PORT_PAGE, reg);
+    const uint32_t place = OnPageOf(phy, OFFSET_SELECT, reg);
+    if (place == WAKEUP_DATA && (Stored(phy, PORT_CONTROL) & PORT_CONTROL_WINDOW)) {
+        return MachinePhyPlace(DOVRA_MODEL_WAKEUP_WINDOW, Stored(phy, WAKEUP_ADDRESS));
+    }
+    if (place == QNL_POWER && phy.Kind == KIND::QNL) return place;
+    return place >> 16 < FIRST_PORT_PAGE ? MachinePhyPlace(FIRST_PORT_PAGE, reg) : place;
+}
+
+uint32_t LocateInQnl(PHY& phy, uint32_t reg) {
+    if (reg <= LAST_UNPAGED) return reg;
+    // With one address, register 31 leads to the port's pages until register 22 is written again.
+    const bool on_port_page = Stored(phy, Select(OFFSET_SELECT)) >> 5 >= FIRST_PORT_PAGE;
+    if (!phy.TwoAddresses && reg != PAGE_SELECT && (reg == OFFSET_SELECT || on_port_page)) {
+        return LocateAtPortAddress(phy, reg);
+    }
+    return OnPageOf(phy, PAGE_SELECT, reg);
+}
+
+uint32_t LocateInPym(PHY& phy, uint32_t address_port, uint32_t reg) {
+    if (reg != address_port + 1) return reg;
+    return MachinePhyPlace(DOVRA_MODEL_DEBUG_WINDOW, Stored(phy, address_port));
+}
+
+uint32_t Locate(MACHINE_MDIO_PHY* part, uint32_t reg) {
+    PHY& phy = PhyOf(part);
+    if (phy.TwoAddresses && part->Address == PORT_ADDRESS) return LocateAtPortAddress(phy, reg);
+    switch (phy.Kind) {
+        case KIND::M88:
+            return OnPageOf(phy, PAGE_SELECT, reg);
+        case KIND::OVQ:
+            return reg <= LAST_UNPAGED ? reg : OnPageOf(phy, OFFSET_SELECT, reg);
+        case KIND::K273:
+            return OnPageOf(phy, reg >= K273_SECOND_SELECT ? K273_SECOND_SELECT : PAGE_SELECT, reg);
+        case KIND::QNL:
+            return LocateInQnl(phy, reg);
+        case KIND::K368:
+            return LocateInPym(phy, 29, reg);
+        case KIND::K367:
+            return LocateInPym(phy, 16, reg);
+        case KIND::YAL:
+        case KIND::K330:
+            break;
+    }
+    return reg;
+}
+
+// ---- The link
+
+LINK LinkOf(PHY& phy) {
+    const uint16_t control = Stored(phy, PHY_CONTROL);
+    const uint32_t speed = control & CONTROL_1000 ? 1000 : control & CONTROL_100 ? 100 : 10;
+    const LINK forced = {true, speed, (control & CONTROL_FULL_DUPLEX) != 0};
+    if (control & CONTROL_POWER_DOWN) return {};
+    if (control & CONTROL_LOOPBACK) return forced;
+    if (!phy.Partner.Present || MachineTime() < phy.LinkAt) return {};
+    if (!(control & CONTROL_NEGOTIATE)) return forced;
+
+    if (phy.Kind != KIND::YAL && phy.Partner.Gigabit &&
+        (Stored(phy, GIGABIT_CONTROL) & GIGABIT_FULL)) {
+        return {true, 1000, true};
+    }
+    const uint16_t common = Stored(phy, ADVERTISEMENT) & phy.Partner.Abilities;
+    if (common & (ABILITY_100_FULL | ABILITY_100_HALF)) {
+        return {true, 100, (common & ABILITY_100_FULL) != 0};
+    }
+    return {(common & (ABILITY_10_FULL | ABILITY_10_HALF)) != 0, 10,
+            (common & ABILITY_10_FULL) != 0};
+}
+
+// What the maker's own status register says of a link that is up.
+uint16_t OwnStatus(const PHY& phy, uint32_t place, const LINK& link) {
+    const uint32_t speed = link.Speed == 1000 ? 2 : link.Speed == 100 ? 1 : 0;
+    switch (phy.Kind) {
+        case KIND::M88:
+        case KIND::K273:
+        case KIND::QNL:
+        case KIND::K368:
+            return place == 17 ? speed << 14 | link.FullDuplex << 13 | Bit(11) | Bit(10) : 0;
+        case KIND::OVQ:
+            return place == 17 ? (speed + 1) << 14 : 0;
+        case KIND::K367:
+        case KIND::K330:
+            return place == 26 ? speed << 8 : 0;
+        case KIND::YAL:
+            break;
+    }
+    return 0;
+}
+
+uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
+    PHY& phy = PhyOf(part);
+    const uint16_t value = MachinePhyLoad(part, place);
+    const LINK link = LinkOf(phy);
+    if (!link.Up) return value;
+    const bool negotiated = Stored(phy, PHY_CONTROL) & CONTROL_NEGOTIATE;
+    if (place == PHY_STATUS) return value | STATUS_LINK | (negotiated ? STATUS_NEGOTIATED : 0);
+    if (place == PARTNER_ABILITIES) return negotiated ? phy.Partner.Abilities : 0;
+    if (place == GIGABIT_STATUS && link.Speed == 1000) return value | PARTNER_GIGABIT_FULL;
+    return value | OwnStatus(phy, place, link);
+}
+
+void Write(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
+    PHY& phy = PhyOf(part);
+    if (place == PHY_CONTROL && value != Stored(phy, place)) phy.LinkAt = MachineTime() + kLinkUs;
+    if (place == Select(PAGE_SELECT) && phy.Kind == KIND::QNL && !phy.TwoAddresses) {
+        Stored(phy, Select(OFFSET_SELECT)) = 0;
+    }
+    MachinePhyStore(part, place, value);
+}
+
+// ---- Power-on
+
+constexpr MACHINE_PHY_RULE kRules[] = {
+    {.Place = PHY_CONTROL, .SelfClearing = CONTROL_RESET | CONTROL_RESTART},
+    {.Place = PHY_STATUS, .ReadOnly = 0xFFFF},
+    {.Place = ID_HIGH, .ReadOnly = 0xFFFF},
+    {.Place = ID_LOW, .ReadOnly = 0xFFFF},
+    {.Place = PARTNER_ABILITIES, .ReadOnly = 0xFFFF},
+    {.Place = GIGABIT_STATUS, .ReadOnly = 0xFFFF},
+};
+
+void LoadDefaults(PHY& phy) {
+    const bool gigabit = phy.Kind != KIND::YAL;
+    phy.Part.Registers = {
+        {PHY_CONTROL, gigabit ? 0x1140 : 0x3100},
+        {PHY_STATUS, gigabit ? 0x7949 : 0x7849},
+        {ID_HIGH, phy.Id >> 16},
+        {ID_LOW, phy.Id & 0xFFFF},
+        {ADVERTISEMENT, 0x01E1},
+        {GIGABIT_CONTROL, gigabit ? GIGABIT_FULL : 0},
+        {GIGABIT_STATUS, gigabit ? RECEIVERS_OK : 0},
+    };
+    if (phy.Kind != KIND::OVQ) return;
+    // The gains of a short cable; on the other PHYs zeros say the same.
+    for (const uint32_t page : {0x8D, 0x95, 0xA5, 0xC5}) {
+        Stored(phy, MachinePhyPlace(page, 17)) = 10 << 9;
+    }
+}
+
+void ResetPhy(FUNCTION& function) {
+    LoadDefaults(PhyOf(function));
+    PhyOf(function).LinkAt = MachineTime() + kLinkUs;
+}
+
+bool Create(FUNCTION& function) {
+    PHY& phy = PhyOf(function);
+    PORT& port = PortOf(function);
+    const MACHINE_DEVICE* device = function.Device;
+    const auto* usual = kUsualPhys;
+    while (usual->LastType < TypeOf(function)) ++usual;
+    phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
+    phy.Id = MachineNumberSetting(device, "phy", usual->Id, UINT32_MAX);
+    phy.Kind = KindOf(phy.Id);
+    phy.Address = MachineNumberSetting(device, "phy_address", 1, 31);
+    phy.TwoAddresses = phy.Kind == KIND::K368 || phy.Kind == KIND::K367 ||
+                       (phy.Kind == KIND::QNL && IsType(function, 19, 25));
+    const std::string_view bus = MachineTextSetting(device, "phy_bus", "mdio");
+    if (bus != "mdio" && bus != "i2c") return MachineRefuse("phy_bus is mdio or i2c") != nullptr;
+    phy.Bus = bus == "i2c" ? PHY_BUS::I2C : PHY_BUS::MDIO;
+    phy.Part = {.Clause22 = true,
+                .Rules = kRules,
+                .Owner = &phy,
+                .Locate = Locate,
+                .Read = Read,
+                .Write = Write};
+
+    if (phy.Present) port.ResetPhy = ResetPhy;
+    if (port.Media == MEDIA::COPPER) port.Link = [](FUNCTION& of) { return LinkOf(PhyOf(of)); };
+    return true;
+}
+
+// A reset of the MAC leaves the PHY alone. The link is there when the computer has started.
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind != RESET::POWER) return;
+    LoadDefaults(PhyOf(function));
+    PhyOf(function).LinkAt = 0;
+}
+
+uint16_t Transfer(FUNCTION& function, const MACHINE_MDIO_FRAME& frame) {
+    MACHINE_MDIO_PHY& part = PhyOf(function).Part;
+    part.Address = frame.Phy;
+    return MachineMdioTransfer(&part, frame);
+}
+
+}  // namespace
+
+bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
+    const PHY& phy = PhyOf(function);
+    if (!phy.Present || phy.Bus != bus) return false;
+    if (phy.TwoAddresses) return address == PORT_ADDRESS || address == COPPER_ADDRESS;
+    return address == phy.Address;
+}
+
+uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg) {
+    return Transfer(function, {.Operation = MACHINE_MDIO_READ_22, .Phy = address, .Target = reg});
+}
+
+void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value) {
+    Transfer(function,
+             {.Operation = MACHINE_MDIO_WRITE, .Phy = address, .Target = reg, .Data = value});
+}
+
+extern const TOPIC kCopperPhyTopic = {.Create = Create, .Reset = Reset};
+
+}  // namespace dovra_model
+
+using namespace dovra_model;
+
+uint16_t DovraModelPhyRegister(MACHINE_DEVICE* device, uint32_t page, uint32_t reg) {
+    const ENTRY entry(device);
+    return Stored(PhyOf(entry.Function), MachinePhyPlace(page, reg));
+}
+
+void DovraModelSetPhyRegister(MACHINE_DEVICE* device, uint32_t page, uint32_t reg, uint16_t value) {
+    const ENTRY entry(device);
+    Stored(PhyOf(entry.Function), MachinePhyPlace(page, reg)) = value;
+}
+
+std::vector<MACHINE_PHY_WRITE> DovraModelTakePhyWrites(MACHINE_DEVICE* device) {
+    const ENTRY entry(device);
+    return std::exchange(PhyOf(entry.Function).Part.Writes, {});
+}
+
+void DovraModelSetCopperPartner(MACHINE_DEVICE* device, DOVRA_MODEL_COPPER_PARTNER partner) {
+    const ENTRY entry(device);
+    PhyOf(entry.Function).Partner = partner;
+}

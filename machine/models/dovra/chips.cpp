@@ -7,6 +7,10 @@
 namespace dovra_model {
 
 extern const TOPIC kMacTopic;
+extern const TOPIC kFirmwareTopic;
+extern const TOPIC kFirmwareNoticeTopic;
+extern const TOPIC kMailboxTopic;
+extern const TOPIC kVirtualFunctionTopic;
 extern const TOPIC kConfigurationDoneTopic;
 extern const TOPIC kSerialEepromTopic;
 extern const TOPIC kWordReadTopic;
@@ -44,6 +48,11 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {18, 18, &kConfigurationDoneTopic},
     {26, 32, &kConfigurationDoneTopic},
     {13, 32, &kSemaphoreTopic},
+    {13, 32, &kFirmwareTopic},
+    {31, 32, &kFirmwareNoticeTopic},
+    {27, 27, &kMailboxTopic},
+    {29, 30, &kMailboxTopic},
+    {33, 34, &kVirtualFunctionTopic},
     {1, 18, &kFiberTopic},
 };
 // clang-format on

@@ -4,6 +4,7 @@
 #include "module0/hardware/common/dovra_link.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
+#include "module0/hardware/phy/dovra_phy_registers.h"
 
 namespace {
 
@@ -12,17 +13,13 @@ constexpr uint16_t kUsualInitControl2 = 0x30F0;
 constexpr dovra_fc_mode kModesOfNvm[] = {dovra_fc_none, dovra_fc_full, dovra_fc_tx_pause,
                                          dovra_fc_full};
 
-constexpr uint32_t PHY_STATUS = 1;
-constexpr uint16_t PHY_STATUS_NEGOTIATED = 0x0020;
-constexpr uint32_t PHY_ADVERTISEMENT = 4;
-constexpr uint32_t PHY_PARTNER_ABILITY = 5;
-
 // Where an ability word has the two pause bits.
 struct PAUSE_BITS {
     uint32_t Pause;
     uint32_t Asymmetric;
 };
-constexpr PAUSE_BITS kCopperBits = {0x400, 0x800};
+constexpr PAUSE_BITS kCopperBits = {PutBits(0u, DOVRA_MII_ABILITY_PAUSE, 1),
+                                    PutBits(0u, DOVRA_MII_ABILITY_ASYMMETRIC, 1)};
 constexpr PAUSE_BITS kSerdesBits = {DOVRA_TXCW_PAUSE, DOVRA_TXCW_ASYMMETRIC_PAUSE};
 
 constexpr const char* kModeMessages[] = {
@@ -55,18 +52,18 @@ dovra_status ForceOrTrace(dovra_hw* hw, const char* function) {
 dovra_status ResolveOnCopper(dovra_hw* hw, const char* function) {
     const auto read = hw->phy.ops.read_reg;
     uint16_t state = 0;
-    dovra_status status = read(hw, PHY_STATUS, &state);  // some of its bits are latched
-    if (status == DOVRA_SUCCESS) status = read(hw, PHY_STATUS, &state);
+    dovra_status status = read(hw, DOVRA_MII_STATUS, &state);  // some of its bits are latched
+    if (status == DOVRA_SUCCESS) status = read(hw, DOVRA_MII_STATUS, &state);
     if (status != DOVRA_SUCCESS) return status;
-    if ((state & PHY_STATUS_NEGOTIATED) == 0) {
+    if (GetBits(state, DOVRA_MII_STATUS_NEGOTIATED) == 0) {
         dovra_trace("Copper PHY and Auto Neg has not completed.", function);
         return DOVRA_SUCCESS;
     }
 
     uint16_t ours = 0;
     uint16_t partner = 0;
-    status = read(hw, PHY_ADVERTISEMENT, &ours);
-    if (status == DOVRA_SUCCESS) status = read(hw, PHY_PARTNER_ABILITY, &partner);
+    status = read(hw, DOVRA_MII_ADVERTISEMENT, &ours);
+    if (status == DOVRA_SUCCESS) status = read(hw, DOVRA_MII_PARTNER_ABILITY, &partner);
     if (status != DOVRA_SUCCESS) return status;
     Resolve(hw, kCopperBits, ours, partner, function);
 

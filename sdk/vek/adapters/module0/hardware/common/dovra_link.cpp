@@ -2,6 +2,8 @@
 
 #include "module0/hardware/common/dovra_flow_control.h"
 #include "module0/hardware/common/dovra_glue.h"
+#include "module0/hardware/phy/dovra_copper_link.h"
+#include "module0/hardware/phy/dovra_phy_status.h"
 
 namespace {
 
@@ -85,6 +87,20 @@ void JudgeNegotiatedSerdes(dovra_hw* hw, const char* function = __builtin_FUNCTI
 }
 
 }  // namespace
+
+dovra_status dovra_check_for_copper_link_generic(dovra_hw* hw) {
+    VekTraceEntry();
+    if (!hw->mac.get_link_status) return DOVRA_SUCCESS;
+    bool link = false;
+    const dovra_status status = dovra_phy_has_link_generic(hw, 1, 0, &link);
+    if (status != DOVRA_SUCCESS || !link) return status;
+
+    hw->mac.get_link_status = false;
+    (void)dovra_check_downshift_generic(hw);
+    if (!hw->mac.autoneg) return DOVRA_FAIL_CONFIG;
+    hw->mac.ops.config_collision_dist(hw);
+    return dovra_fail(dovra_config_fc_after_link_up_generic(hw), "Error configuring flow control");
+}
 
 dovra_status dovra_check_for_fiber_link_generic(dovra_hw* hw) {
     VekTraceEntry();

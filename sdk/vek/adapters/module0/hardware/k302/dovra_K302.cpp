@@ -12,6 +12,7 @@
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
 #include "module0/hardware/dovra_families.h"
+#include "module0/hardware/phy/dovra_phy.h"
 
 namespace {
 
@@ -149,7 +150,7 @@ dovra_status dovra_read_mac_addr_K302(dovra_hw* hw) {
 
 dovra_status dovra_init_phy_params_K302(dovra_hw* hw) {
     VekTraceEntry();
-    hw->phy.type = 1;
+    hw->phy.type = dovra_phy_none;
     return DOVRA_SUCCESS;
 }
 

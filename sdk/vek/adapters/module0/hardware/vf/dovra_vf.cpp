@@ -9,6 +9,7 @@
 #include "module0/hardware/common/dovra_link.h"
 #include "module0/hardware/common/dovra_mailbox.h"
 #include "module0/hardware/dovra_families.h"
+#include "module0/hardware/phy/dovra_phy.h"
 
 namespace {
 
@@ -138,7 +139,7 @@ dovra_status dovra_check_for_link_vf(dovra_hw* hw) {
 
 dovra_status dovra_init_phy_params_vf(dovra_hw* hw) {
     VekTraceEntry();
-    hw->phy.type = 14;
+    hw->phy.type = dovra_phy_vf;
     hw->phy.ops.acquire = dovra_acquire_vf;
     hw->phy.ops.release = dovra_release_vf;
     return DOVRA_SUCCESS;

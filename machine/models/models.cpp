@@ -6,6 +6,7 @@
 #include "machine/model.h"
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/dovra/dovra_model.h"
+#include "machine/models/k20x/k20x_model.h"
 #include "machine/models/qelt/qelt_model.h"
 #include "machine/models/v12x/v12x_model.h"
 
@@ -28,14 +29,14 @@ MACHINE_MODEL PlainFamily(const char* family) {
 // Later ones hide earlier ones. Made at first use: the utility's computer starts before main.
 std::vector<const MACHINE_MODEL*>& Models() {
     static const MACHINE_MODEL plain_families[] = {
-        PlainFamily<0x5000>("k20x"),
         PlainFamily<0x10FB>("lorvex"),
         PlainFamily<0x8000, kSecondVendorId>("moxel"),
         PlainFamily<0xA000>("jorsk"),
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
-            &kPlainModel, &kV12xModel, &kDovraModel, &kBrenqModel, &kQeltModel, &kBridgeModel,
+            &kPlainModel, &kV12xModel, &kK20xModel,   &kDovraModel,
+            &kBrenqModel, &kQeltModel, &kBridgeModel,
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

@@ -1,6 +1,7 @@
 // The 100 Mb module's entry in the registry.
 #include "module1/module1.h"
 
+#include "module1/k20x_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekK20xIsDeviceSupported,
     .GetMacType = _VekK20xGetMacTypeFromPci,
     .OnlyMacType = 0,
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = VekK20xInitializeAdapter,
     .Names = &VEK_K20X_NAME_TABLE,
 };
 

@@ -1,0 +1,36 @@
+// The 100 Mb adapter of the simulated computer, and what tests may change in it and see of it.
+//
+// Settings in machine.txt, beside those of every family (defaults: device=0x5000 revision=8):
+//   words=N          of the EEPROM: 64 (default) or 256
+//   flashid=0xMMDD   the flash part's maker and device (default 0xBFD5); its size is 128 KB
+//   phy=ID           the PHY's identifier (default: one that the library does not know)
+//   subvendor=0x0E11 subsystem=0xB0E1   the fiber board
+#pragma once
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "machine/kit/inspect.h"
+#include "machine/machine.h"
+#include "machine/parts/eeprom.h"
+#include "machine/parts/mdio_phy.h"
+
+extern const MACHINE_MODEL kK20xModel;
+
+// What command blocks have told the controller since its last software reset.
+struct K20X_MODEL_SET_UP {
+    std::array<uint8_t, 6> Address = {};
+    std::array<uint8_t, 32> Configuration = {};
+};
+const K20X_MODEL_SET_UP& K20xModelSetUp(MACHINE_DEVICE* device);
+// From the n-th unit command on (0: none) the command register stays busy until the next call,
+// which runs that command unless a reset has come since. True: one was stuck.
+bool K20xModelStickAtCommand(MACHINE_DEVICE* device, uint32_t n);
+
+MACHINE_MDIO_PHY& K20xModelPhy(MACHINE_DEVICE* device);
+void K20xModelPlugCable(MACHINE_DEVICE* device, bool plugged);  // at first it is
+
+MACHINE_EEPROM& K20xModelEeprom(MACHINE_DEVICE* device);
+// Changes a word at once, and the checksum with it.
+void K20xModelSetWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value);
+std::span<uint8_t> K20xModelFlash(MACHINE_DEVICE* device);

@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+
+#include "module1/k20x_fixture.h"
+
+namespace {
+
+std::vector<uint16_t> WordsOf(MACHINE_DEVICE* device) {
+    const auto* words = reinterpret_cast<const uint16_t*>(K20xModelEeprom(device).Bytes);
+    return {words, words + K20xModelEeprom(device).Words};
+}
+
+TEST(K20xEeprom, BothPartsTakeAnImageWhetherTheirSizeWasKnownOrNot) {
+    struct {
+        const char* settings;
+        VEK_INIT_FLAGS flags;
+        uint32_t words;
+        uint8_t overwrite;
+    } const cases[] = {
+        {"words=64", VEK_INIT_SHADOW_RAM, 64, 1},
+        {"words=64", VEK_INIT_UTILITY, 64, 0},
+        {"words=256", VEK_INIT_SHADOW_RAM, 256, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.settings);
+        K20X_BENCH bench(c.settings, c.flags);
+        std::vector<uint16_t> image(300);
+        std::iota(image.begin(), image.end(), 0x8100);
+        std::vector<uint16_t> expected = WordsOf(bench.Device);
+        const uint32_t first = c.overwrite ? 0 : 3;
+        std::copy(&image[first], &image[c.words], &expected[first]);
+        expected.back() = 0xBABA - std::accumulate(expected.begin(), expected.end() - 1, 0);
+        ASSERT_EQ(bench.Handle->Table.WriteEepromImage(bench.Handle, image.data(), 300, c.overwrite,
+                                                       nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(WordsOf(bench.Device), expected);
+        uint16_t word = 0;
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, c.words, &word), VEK_EEPROM_INDEX_BAD);
+    }
+}
+
+TEST(K20xEeprom, AReadTakesItsTimeAndASilentPartCountsAsLarge) {
+    K20X_BENCH bench("words=256", VEK_INIT_SHADOW_RAM);
+    uint16_t word = 0;
+    const uint64_t start = MachineTime();
+    EXPECT_EQ(VekReadEeprom16(bench.Handle, 1, &word), VEK_SUCCESS);
+    EXPECT_EQ(MachineTime() - start, 114u + 425) << "accesses and waits";
+    ModelForceBits(bench.Device, 0xC, 0x8'0000, ~0u);
+    uint32_t size = 0;
+    EXPECT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 256u);
+}
+
+TEST(K20xEeprom, AWriteThatDoesNotEndIsReportedAndTheRestOfTheImageFollows) {
+    K20X_BENCH bench("", VEK_INIT_SHADOW_RAM);
+    K20xModelEeprom(bench.Device).WriteTime = 3'000'000;
+    std::vector<uint16_t> current = WordsOf(bench.Device);
+    std::vector<uint16_t> image = current;
+    image[20] = image[40] = 7;
+    EXPECT_EQ(
+        bench.Handle->Table.WriteEepromImage(bench.Handle, image.data(), 64, 1, current.data()),
+        VEK_EEPROM_WRITE_FAILED);
+    image[63] -= 14;
+    EXPECT_EQ(WordsOf(bench.Device), image);
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_EEPROM_WRITE_FAILED);
+}
+
+TEST(K20xEeprom, LaterGenerationsHaveAManageabilityCrcAndAVersion) {
+    struct {
+        const char* settings;
+        VEK_STATUS crc;
+        VEK_STATUS version;
+    } const cases[] = {
+        {"words=256 device=0x5100", VEK_SUCCESS, VEK_NOT_IMPLEMENTED},
+        {"words=256 device=0x5140", VEK_ASF1_CRC_BAD, VEK_NOT_IMPLEMENTED},
+        {"words=256 device=0x5180", VEK_ASF1_CRC_BAD, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.settings);
+        K20X_BENCH bench(c.settings, VEK_INIT_SHADOW_RAM);
+        EXPECT_EQ(VekUpdateManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
+        EXPECT_EQ(VekVerifyManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
+        K20xModelSetWord(bench.Device, 0xF6, 1);
+        EXPECT_EQ(VekVerifyManageabilityChecksums(bench.Handle, nullptr, 0), c.crc);
+        K20xModelSetWord(bench.Device, 8, 0xFFFE);
+        char text[16] = "";
+        EXPECT_EQ(VekGetNvmVersionString(bench.Handle, text), c.version);
+        EXPECT_STREQ(text, c.version == VEK_SUCCESS ? "15.255.14" : "");
+    }
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include "machine/parts/wire.h"
+#include "module1/k20x_fixture.h"
+
+namespace {
+
+TEST(K20xTraffic, TravelsInBothLoopbacksAndOnAWireSinglyAndPreloaded) {
+    for (const uint32_t mode : {0, 1, 2}) {
+        K20X_BENCH bench;
+        VEK_ADAPTER_HANDLE peer = bench.Handle;
+        if (mode == 0) {
+            peer = StartTrafficWithPeer(bench, kK20xPeer, kK20xFlags);
+            ASSERT_EQ(VekSetReceiveUnit(peer, 1), VEK_SUCCESS);
+        } else {
+            bench.StartInLoopback(mode);
+        }
+        ExpectFramesTravel(bench.Handle, peer, {.Largest = 1518});
+        const auto preload = [&](std::span<const TEST_FRAME> burst) {
+            for (const TEST_FRAME& frame : burst) {
+                uint32_t count = 1;
+                VEK_STATUS status = VekLoadPackets(bench.Handle, 0, frame.data(), frame.size(),
+                                                   frame.size(), &count);
+                if (status == VEK_SUCCESS)
+                    status = VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count);
+                if (status != VEK_SUCCESS) return status;
+            }
+            return VEK_SUCCESS;
+        };
+        ExpectFramesTravel(bench.Handle, peer, {.Largest = 1518, .Send = preload});
+    }
+}
+
+TEST(K20xTransmit, CutsLongFramesSendsBatchesAndRefusesABadOne) {
+    K20X_BENCH bench;
+    const TEST_FRAME frame = TestFrame(1600);
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_ADAPTER_START_REQUIRED);
+    bench.StartInLoopback();
+    EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 1600, 0, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME(&frame[0], &frame[1518]));
+
+    uint32_t count = 1000;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 1600, 1600, &count),
+              VEK_INVALID_PARAMETER);
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 200, 100, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 62u);
+    for (uint32_t i = 0; i < count; ++i) {
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle),
+                  TEST_FRAME(&frame[i % 2 * 100], &frame[i % 2 * 100 + 100]));
+    }
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+}
+
+TEST(K20xTransmit, KeepsABlockForStoppingWhenTheUnitHangs) {
+    K20X_BENCH bench;
+    bench.StartInLoopback();
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 8, 2), VEK_SUCCESS);  // idle: it ignores a resume
+    const TEST_FRAME frame = TestFrame(60);
+    const uint64_t start = MachineTime();
+    EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 60, 3, nullptr),
+              VEK_TRANSMIT_TIMEOUT);
+    EXPECT_EQ((MachineTime() - start) / 1000, 3u);
+    uint32_t sent = 1;
+    while (sent < 100 && SendTestFrame(bench.Handle, frame) == VEK_SUCCESS) ++sent;
+    EXPECT_EQ(sent, 60u);
+    EXPECT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+}
+
+TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
+    K20X_BENCH bench;
+    ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 5, 0), VEK_SUCCESS);
+    bench.StartInLoopback();
+    for (uint32_t i = 0; i < 7; ++i)
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, i)), VEK_SUCCESS);
+    uint32_t count = 0;
+    EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 5u);
+    for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, i));
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 4});
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 1});
+
+    ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)),
+              VEK_SUCCESS);  // the bench would notice its arrival
+    ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_ADAPTER_START_REQUIRED);
+}
+
+TEST(K20xReceive, DeliversAFrameWithABadCountAsFarAsTheBufferGoes) {
+    K20X_BENCH bench;
+    bench.StartInLoopback();
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    const uint16_t count = 0xBFFF;
+    VekUserToKernelMemcpy(static_cast<uint8_t*>(K20xOf(bench.Handle)->RxToProcess->Block) + 12,
+                          &count, 2);
+    std::vector<uint8_t> buffer(0x4000);
+    uint32_t length = buffer.size();
+    EXPECT_EQ(VekReceiveData(bench.Handle, buffer.data(), &length, nullptr), VEK_HARDWARE_FAILURE);
+    EXPECT_EQ(length, 2048u);
+    EXPECT_EQ(VekReceiveData(bench.Handle, buffer.data(), &length, nullptr),
+              VEK_NO_RECEIVE_PENDING);
+}
+
+TEST(K20xStatistics, AddEveryDumpOnceAndOutlastTheStop) {
+    K20X_BENCH bench;
+    VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, kK20xPeer, kK20xFlags);
+    ASSERT_EQ(VekSetReceiveUnit(peer, 1), VEK_SUCCESS);
+    MachineCorruptFrame(bench.Device, 2, 20);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(100)), VEK_SUCCESS);
+    while (!ReceiveTestFrame(peer).empty()) {
+    }
+    uint64_t sums[23] = {};
+    EXPECT_EQ(VekGetAdapterStatistics(peer, sums, 183), VEK_NOT_ENOUGH_SPACE);
+    EXPECT_EQ(VekGetHwStatFailures(peer), 1u);
+    ASSERT_EQ(VekGetAdapterStatistics(peer, sums, 184), VEK_SUCCESS);
+    EXPECT_EQ(std::tuple(sums[9], sums[10], sums[22]), std::tuple(2u, 1u, 200u));
+    EXPECT_EQ(VekClearAdapterStatistics(peer), VEK_SUCCESS);
+    EXPECT_EQ(VekGetHwStatFailures(peer), 0u);
+
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(VekGetAdapterStatistics(bench.Handle, sums, 184), VEK_ADAPTER_START_REQUIRED);
+    EXPECT_EQ(std::tuple(sums[0], sums[21]), std::tuple(3u, 200u))
+        << "the newest block is not taken back";
+}
+
+}  // namespace

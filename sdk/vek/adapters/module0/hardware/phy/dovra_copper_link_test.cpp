@@ -49,8 +49,10 @@ TEST(DovraCopperLink, EachPhyGetsItsOwnSetUp) {
         uint8_t mdix;
         uint16_t before;  // in registers 16, 18 and 20
         const char* writes;
+        bool polarity_correction_off = false;
     } const cases[] = {
         {"m88", 0x01410C24, 0, 0x0002, "16=860 0=9140"},
+        {"m88", 0x01410C24, 0, 0, "16=862 0=9140", true},
         {"m88", 0x01410C23, 1, 0xFF0F, "16=FF0D 20=F17F 0=9140"},
         {"m88", 0x01410CC2, 2, 0x0700, "16=F20 20=970 0=9140"},
         {"m88", 0x01410CC1, 3, 0x0600, "16=E40 20=170 0=9140"},
@@ -73,6 +75,7 @@ TEST(DovraCopperLink, EachPhyGetsItsOwnSetUp) {
         const auto set_up = [&](DOVRA_PHY_BENCH& bench) {
             bench.Set({{0, 16, c.before}, {0, 18, c.before}, {0, 20, c.before}});
             bench.Hw->phy.mdix_mode = c.mdix;
+            bench.Hw->phy.polarity_correction_off = c.polarity_correction_off;
             return bench.Kind.SetUp(bench.Hw);
         };
         DovraFailEachPhyCommand(c.kind, c.id, set_up, {}, [&](auto& bench, uint32_t failed) {

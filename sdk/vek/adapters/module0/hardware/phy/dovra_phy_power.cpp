@@ -75,11 +75,9 @@ dovra_status set_smart_speed(dovra_hw* hw, bool on) {
     return dovra_update_phy_reg(hw, DOVRA_OVQ_CONFIG, {{DOVRA_OVQ_CONFIG_SMART_SPEED, on}});
 }
 
+// No write follows a failed read: zeros would end negotiation and force 10 Mb/s half duplex.
 void set_power_down(dovra_hw* hw, bool down) {
-    uint16_t control = 0;
-    (void)hw->phy.ops.read_reg(hw, DOVRA_MII_CONTROL, &control);
-    (void)hw->phy.ops.write_reg(hw, DOVRA_MII_CONTROL,
-                                PutBits(control, DOVRA_MII_CONTROL_POWER_DOWN, down));
+    (void)dovra_update_phy_reg(hw, DOVRA_MII_CONTROL, {{DOVRA_MII_CONTROL_POWER_DOWN, down}});
 }
 
 }  // namespace

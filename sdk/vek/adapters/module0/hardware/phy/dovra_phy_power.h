@@ -10,7 +10,7 @@ dovra_status dovra_phy_hw_reset_generic(dovra_hw* hw);
 // Low-power link-up in D3. It is switched on only while all modes up to some speed are advertised.
 dovra_status dovra_set_d3_lplu_state_generic(dovra_hw* hw, bool active);
 
-// These three pass over failed accesses.
+// These three pass over failed accesses. A PHY whose control cannot be read keeps its power state.
 dovra_status dovra_phy_init_script_ovq3(dovra_hw* hw);
 void dovra_phy_copper_power_up(dovra_hw* hw);
 void dovra_phy_copper_power_down(dovra_hw* hw);

@@ -77,6 +77,15 @@ TEST(DovraPhyPower, PowerTakesTheLinkAndGivesItBack) {
     EXPECT_EQ(bench.Writes(), "0=1940 0=1140");
 }
 
+TEST(DovraPhyPower, AControlThatCannotBeReadIsLeftAlone) {
+    for (const auto power : {dovra_phy_copper_power_up, dovra_phy_copper_power_down}) {
+        DOVRA_PHY_BENCH bench("m88");
+        DovraModelFailPhyCommand(bench.Device, 1);
+        power(bench.Hw);
+        EXPECT_EQ(bench.Commands(), "1r0");
+    }
+}
+
 TEST(DovraPhyPower, TheStartUpScriptGoesOnAfterAFailure) {
     DOVRA_PHY_BENCH bench("ovq3");
     DovraModelFailPhyCommand(bench.Device, 1);

@@ -1,0 +1,163 @@
+#include "windows/viewers/register_access.h"
+
+#include "vek/device.h"
+#include "vek/operations.h"
+#include "vek/pci.h"
+#include "vek/pci_express.h"
+
+namespace {
+
+uint8_t I2CAddress() { return static_cast<uint8_t>(RofRegisterSelectors().I2CAddress); }
+
+VEK_STATUS ReadConfig(const ROF_REGISTER_TARGET& target, uint32_t* value) {
+    VEK_DEVICE_LOCATION location;
+    const VEK_STATUS status = VekGetDeviceLocation(target.Adapter, &location);
+    if (status != VEK_SUCCESS) return status;
+    return target.Kind == ROF_REGISTER_PCI
+               ? VekReadPciConfig32(location, target.Offset, value)
+               : VekReadPciExpressConfig32(location, target.Offset, value);
+}
+
+VEK_STATUS WriteConfig(const ROF_REGISTER_TARGET& target, uint32_t value) {
+    VEK_DEVICE_LOCATION location;
+    const VEK_STATUS status = VekGetDeviceLocation(target.Adapter, &location);
+    if (status != VEK_SUCCESS) return status;
+    return target.Kind == ROF_REGISTER_PCI
+               ? VekWritePciConfig32(location, target.Offset, value)
+               : VekWritePciExpressConfig32(location, target.Offset, value);
+}
+
+VEK_STATUS ReadWord(const ROF_REGISTER_TARGET& target, uint16_t* word) {
+    const auto& [adapter, kind, offset, page, by_media_type] = target;
+    if (kind == ROF_REGISTER_EEPROM) return VekReadEeprom16(adapter, offset, word);
+    if (kind == ROF_REGISTER_I2C) {
+        return VekReadI2CCombined(adapter, static_cast<uint16_t>(offset), word, I2CAddress());
+    }
+    if (!by_media_type) return VekReadPhyRegister16Ex(adapter, page, offset, word);
+    (void)VekSetMediaType(adapter, page);
+    return VekReadPhyRegister16(adapter, offset, word);
+}
+
+void WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
+    if (target.ByMediaType) {
+        (void)VekSetMediaType(target.Adapter, target.Page);
+        (void)VekWritePhyRegister16(target.Adapter, target.Offset, value);
+        return;
+    }
+    (void)VekWritePhyRegister16Ex(target.Adapter, target.Page, target.Offset, value);
+    if (VekFilterPhyRegisterValue(target.Adapter, static_cast<uint16_t>(target.Offset), &value) ==
+        1) {
+        RofRegisterSelectors().PhyPage = value;
+    }
+}
+
+}  // namespace
+
+ROF_REGISTER_SELECTORS& RofRegisterSelectors() {
+    static ROF_REGISTER_SELECTORS selectors;
+    return selectors;
+}
+
+ROF_REGISTER_TARGET RofTargetOfRow(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTER_ROW& row,
+                                   ROF_REGISTER_KIND kind) {
+    const ROF_REGISTER_SELECTORS& selectors = RofRegisterSelectors();
+    const bool mixed = kind == ROF_REGISTER_MIXED;
+    return {.Adapter = adapter,
+            .Kind = mixed ? row.Kind : kind,
+            .Offset = row.Offset + selectors.OffsetBase,
+            .Page = mixed || kind == ROF_REGISTER_MVRX ? row.Page : selectors.PhyPage};
+}
+
+uint32_t RofRegisterBits(ROF_REGISTER_KIND kind) {
+    switch (kind) {
+        case ROF_REGISTER_ANALOG:
+            return 8;
+        case ROF_REGISTER_PHY:
+        case ROF_REGISTER_EEPROM:
+        case ROF_REGISTER_I2C:
+            return 16;
+        case ROF_REGISTER_MAC:
+        case ROF_REGISTER_MAC_SHORT:
+        case ROF_REGISTER_INDIRECT:
+        case ROF_REGISTER_MPHY:
+        case ROF_REGISTER_PCI:
+        case ROF_REGISTER_PCI_EXPRESS:
+        case ROF_REGISTER_MVRX:
+            return 32;
+    }
+    return 0;
+}
+
+VEK_STATUS RofReadRegister(const ROF_REGISTER_TARGET& target, uint32_t* value) {
+    *value = 0;
+    switch (target.Kind) {
+        case ROF_REGISTER_MAC:
+        case ROF_REGISTER_MAC_SHORT:
+            return VekReadMacRegister32(target.Adapter, target.Offset, value);
+        case ROF_REGISTER_INDIRECT:
+            return VekReadIndirectRegister(target.Adapter, target.Offset, value);
+        case ROF_REGISTER_MPHY:
+            return VekReadMphyRegister(target.Adapter, target.Offset, value);
+        case ROF_REGISTER_MVRX:
+            return VekReadSbMvrxRegister(target.Adapter, target.Offset, target.Page, value);
+        case ROF_REGISTER_PCI:
+        case ROF_REGISTER_PCI_EXPRESS:
+            return ReadConfig(target, value);
+        case ROF_REGISTER_PHY:
+        case ROF_REGISTER_EEPROM:
+        case ROF_REGISTER_I2C: {
+            uint16_t word = 0;
+            const VEK_STATUS status = ReadWord(target, &word);
+            *value = word;
+            return status;
+        }
+        case ROF_REGISTER_ANALOG: {
+            uint8_t byte = 0;
+            const VEK_STATUS status =
+                VekReadI2CBlock(target.Adapter, target.Page, target.Offset, &byte);
+            *value = byte;
+            return status;
+        }
+    }
+    return VEK_INVALID_PARAMETER;
+}
+
+void RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
+    const VEK_ADAPTER_HANDLE adapter = target.Adapter;
+    const auto word = static_cast<uint16_t>(value);
+    switch (target.Kind) {
+        case ROF_REGISTER_MAC:
+        case ROF_REGISTER_MAC_SHORT:
+            (void)VekWriteMacRegister32(adapter, target.Offset, value);
+            break;
+        case ROF_REGISTER_INDIRECT:
+            (void)VekWriteIndirectRegister(adapter, target.Offset, value);
+            break;
+        case ROF_REGISTER_MPHY:
+            (void)VekWriteMphyRegister(adapter, target.Offset, value, 0);
+            break;
+        case ROF_REGISTER_MVRX:
+            (void)VekWriteSbMvrxRegister(adapter, target.Offset, target.Page, value);
+            break;
+        case ROF_REGISTER_PCI:
+        case ROF_REGISTER_PCI_EXPRESS:
+            (void)WriteConfig(target, value);
+            break;
+        case ROF_REGISTER_PHY:
+            WritePhy(target, word);
+            break;
+        case ROF_REGISTER_EEPROM:
+            (void)VekWriteEeprom16(adapter, target.Offset, word);
+            (void)VekUpdateManageabilityChecksums(adapter, nullptr, 0);
+            (void)VekUpdateEepromChecksum(adapter);  // last: it covers the others
+            break;
+        case ROF_REGISTER_I2C:
+            (void)VekWriteI2CCombined(adapter, static_cast<uint16_t>(target.Offset), word,
+                                      I2CAddress());
+            break;
+        case ROF_REGISTER_ANALOG:
+            (void)VekWriteI2CBlock(adapter, target.Page, target.Offset,
+                                   static_cast<uint8_t>(value));
+            break;
+    }
+}

@@ -1,0 +1,30 @@
+// Reading and writing a register of any kind through the hardware library.
+#pragma once
+#include <cstdint>
+
+#include "rof/register_fields.h"
+#include "vek/records.h"
+
+// Answers of VekGetPhyType.
+constexpr uint32_t ROF_PHY_TYPE_BY_MEDIA_TYPE = 2;  // VekSetMediaType selects the device
+constexpr uint32_t ROF_PHY_TYPE_PAGED = 3;          // its registers begin on page 1
+constexpr uint32_t ROF_PHY_TYPE_ALSO_PAGED = 4;
+
+struct ROF_REGISTER_TARGET {
+    VEK_ADAPTER_HANDLE Adapter;
+    ROF_REGISTER_KIND Kind;
+    uint32_t Offset;
+    uint32_t Page;             // PHY page, analog page or sideband port
+    bool ByMediaType = false;  // for a PHY register
+};
+
+// The register of a row that is taken as `kind`, at the offset base.
+ROF_REGISTER_TARGET RofTargetOfRow(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTER_ROW& row,
+                                   ROF_REGISTER_KIND kind);
+
+// The width of a register in bits; 0 for a kind that cannot be read and written.
+uint32_t RofRegisterBits(ROF_REGISTER_KIND kind);
+// After a failure *value is what the library has left there, else 0.
+VEK_STATUS RofReadRegister(const ROF_REGISTER_TARGET& target, uint32_t* value);
+// The PHY page of the selectors follows a write to the PHY's page register.
+void RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value);

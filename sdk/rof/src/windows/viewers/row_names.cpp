@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr int kMostDigits = 2 * ROF_TEXT_SIZE;  // of which no more than a line is shown
+
 struct CONVERSION {
     bool Has(char flag) const { return std::find(Flags, FlagsEnd, flag) != FlagsEnd; }
 
@@ -19,11 +21,10 @@ struct CONVERSION {
     const char* End;
 };
 
-// What exceeds a line is not shown anyway.
 int TakeNumber(const char** next) {
     int number = 0;
     for (; RofIsDecimalDigit(**next); ++*next) {
-        number = std::min<int>(number * 10 + (**next - '0'), 2 * ROF_TEXT_SIZE);
+        number = std::min(number * 10 + (**next - '0'), kMostDigits);
     }
     return number;
 }
@@ -57,7 +58,7 @@ void FormatNumber(char (&out)[ROF_TEXT_SIZE], const CONVERSION& conversion, uint
         const bool zeros = conversion.Has('0') && !conversion.Has('-');
         digits = std::max(zeros ? conversion.Width - static_cast<int>(strlen(prefix)) : 1, 1);
     }
-    char number[ROF_TEXT_SIZE];
+    char number[sizeof "0x" + kMostDigits];
     FormatText(number, RofToLower(conversion.Letter) == 'x' ? "%s%.*x" : "%s%.*u", prefix, digits,
                value);
     if (conversion.Letter == 'X') RofStrUpper(number);

@@ -44,6 +44,10 @@ TEST(RegisterScreens, AMixedScreenWritesEveryRowAsItsOwnKind) {
     VIEWER_CONSOLE console;
     BrenqModelSetWord(bench.Device, 0x20, 0x1234);
     bench.Phy(3, 0x100) = 0xBEEF;
+    // Stands for a manageability checksum, which the EEPROM's own has to cover.
+    bench.Handle->Table.VerifyOrUpdateManageabilityChecksums = [](auto handle, auto, auto, auto) {
+        return VekWriteEeprom16(handle, 0x21, 0x7777);
+    };
     const ROF_REGISTER_ENTRY rows[] = {
         {0x20, 0, 4, 4, ROF_REGISTER_EEPROM, "a"},
         {0x100, 3, 0, 0, ROF_REGISTER_PHY, "b"},
@@ -58,6 +62,7 @@ TEST(RegisterScreens, AMixedScreenWritesEveryRowAsItsOwnKind) {
     MachineClearLog();
     EXPECT_EQ(RofShowRegisterTable(bench.Handle, rows, 4, nullptr, nullptr), VEK_SUCCESS);
     EXPECT_EQ(BrenqModelWord(bench.Device, 0x20), 0x12A4);
+    EXPECT_EQ(BrenqModelWord(bench.Device, 0x21), 0x7777);
     EXPECT_EQ(BrenqModelWord(bench.Device, 0x3F), BrenqModelChecksum(bench.Device));
     EXPECT_EQ(bench.Phy(3, 0x100), 0xCEEF);
     const LOG_VIEW config = LOG_VIEW().Only(MACHINE_CONFIG_WRITE);

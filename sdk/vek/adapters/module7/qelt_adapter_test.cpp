@@ -12,10 +12,10 @@ TEST(QeltOpening, TouchesTheRegistersInOrder) {
     MachineClearLog();
     ASSERT_EQ(bench.Open(0x6000'0800), VEK_SUCCESS);
     const LOG_VIEW log = LOG_VIEW().Of(bench.Device);
-    EXPECT_EQ(log.Order({0xB6100, 0xB6108, 0x73254, 0x9CE78, 0x80000, 0x80100, 0x80200, 0x80400,
-                         0x80080, 0x80180, 0x80280, 0x80380, 0x80480}),
-              "rB6100 rB6108 r73254 r9CE78 w80400 w80200 w80000 w80100 r80000 "
-              "w80380 w80480 w80280 w80080 w80180 w80480 r80080 w80400 cmd1");
+    EXPECT_EQ(log.Order({0xB6100, 0xB6108, 0x73254, 0x9CE78, 0x80000, 0x80100, 0x80200, 0x80300,
+                         0x80400, 0x80080, 0x80180, 0x80280, 0x80380, 0x80480}),
+              "rB6100 rB6108 r73254 r9CE78 w80300 w80400 w80200 w80000 w80100 r80000 "
+              "w80380 w80480 w80280 w80080 w80180 w80480 r80080 r80300 w80400 cmd1 r80300");
     EXPECT_EQ(log.Writes().At({0x80300, 0x80400, 0x80200, 0x80380, 0x80480, 0x80280}).Pairs(),
               (REGISTER_WRITES{{0x80300, 0},
                                {0x80400, 0},
@@ -133,6 +133,22 @@ TEST(QeltRegisters, EndWithTheLastWholeDword) {
         EXPECT_EQ(VekReadMacRegister32(bench.Handle, offset, &value), VEK_INVALID_MAC_REGISTER);
         EXPECT_EQ(VekWriteMacRegister32(bench.Handle, offset, 0), VEK_INVALID_MAC_REGISTER);
     }
+}
+
+TEST(QeltOwnership, ARefusalEndsEveryWriteBeforeItsFirstAccess) {
+    QELT_OPEN_BENCH bench("debug=1");
+    bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t write) {
+        return write ? VEK_FLASH_BUSY : VEK_SUCCESS;
+    };
+    uint16_t words[2] = {};
+    uint8_t bytes[4] = {};
+    MachineClearLog();
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 7, 0), VEK_FLASH_BUSY);
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_FLASH_BUSY);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, words, 2, 0, nullptr), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, bytes, 4, nullptr), VEK_FLASH_BUSY);
+    EXPECT_TRUE(LoggedWrites().empty());
+    EXPECT_FALSE(bench.OwnsFlash());
 }
 
 }  // namespace

@@ -149,4 +149,41 @@ TEST(QeltAdminQueue, TracesDescriptorAndBuffer) {
     EXPECT_EQ(trace.Count("\t0x0010  21 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00\n"), 2u);
 }
 
+TEST(QeltAdminQueue, OnlyAProgrammedQueueOfKindOneAnnouncesItsShutdown) {
+    for (const bool programmed : {true, false}) {
+        QELT_OPEN_BENCH bench;
+        qelt_cq_info* queue = &bench.Hw()->admin_queue;
+        queue->kind = 1;
+        if (!programmed) {
+            MachineClearLog();
+            EXPECT_EQ(MillisecondsOf([&] { qelt_zero_queue_lengths(bench.Hw(), queue); }), 2u);
+            EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0x80200, 0}, {0x80280, 0}}));
+            EXPECT_EQ(Send(bench), VEK_NOT_ENABLED);
+        }
+        // Every command waits 10 ms, whether the device takes it or not.
+        EXPECT_EQ(MillisecondsOf([&] { (void)VekStopAdminQ(bench.Handle); }) >= 10, programmed);
+        if (!programmed) continue;
+        ASSERT_EQ(BrenqModelOpcodes(bench.Device), std::vector<uint16_t>{0x0003});
+        EXPECT_EQ(BrenqModelCommands(bench.Device).at(0).Request.Get(16, 4), 2u);
+    }
+}
+
+TEST(QeltMailbox, HasItsOwnRegistersAndNoEnableBit) {
+    QELT_OPEN_BENCH bench;
+    qelt_hw* hw = bench.Hw();
+    EXPECT_FALSE(qelt_is_control_queue_programmed(hw, &hw->mailbox_queue));
+    qelt_set_mailbox_queue_registers(hw);
+    MachineClearLog();
+    ASSERT_EQ(qelt_init_control_queue_rings(hw, &hw->mailbox_queue), QELT_SUCCESS);
+    EXPECT_EQ(LOG_VIEW().Writes().Places(),
+              (std::vector<uint64_t>{0x223680, 0x224680, 0x222680, 0x220680, 0x221680, 0x228680,
+                                     0x229680, 0x227680, 0x225680, 0x226680, 0x229680}));
+    EXPECT_EQ(LOG_VIEW().Writes().At({0x222680, 0x227680}).Dwords(), std::vector<uint32_t>(2, 32));
+    EXPECT_TRUE(qelt_is_control_queue_programmed(hw, &hw->mailbox_queue));
+    EXPECT_EQ(qelt_init_control_queue_rings(hw, &hw->mailbox_queue), -3);
+    EXPECT_EQ(qelt_shutdown_control_queue(hw, &hw->mailbox_queue), QELT_SUCCESS);
+    bench.Close();
+    EXPECT_EQ(bench.Leftovers(), "");
+}
+
 }  // namespace

@@ -168,7 +168,6 @@ VEK_STATUS _VekQeltReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint3
 
 VEK_STATUS _VekQeltWaitForNvmCommand(VEK_ADAPTER_HANDLE handle, uint8_t type, uint32_t offset,
                                      uint32_t length) {
-    VekTraceEntry();
     if (IsConfirmed(_VekQeltHw(handle), type, offset, length)) return VEK_SUCCESS;
     const VEK_STATUS status = VEK_ADMINQ_COMMAND_FAILED;
     return VekTraceFailure(status, VEK_TRACE_ERROR | VEK_TRACE_FLASH,

@@ -85,6 +85,16 @@ TEST(QeltShadowRam, TellsVersionAndPartNumber) {
     }
 }
 
+TEST(QeltShadowRam, KnowsItsModuleIds) {
+    QELT_OPEN_BENCH bench;
+    std::string map;
+    for (uint32_t id = 0; id < 80; ++id)
+        map += VekIsFlashModuleIdValid(bench.Handle, id) ? 'x' : '.';
+    EXPECT_EQ(map,
+              "....xxxxxx.xxxxx......xx...............x"
+              "x......xxx.....xx.xxxxx.xxx.x...x....xx.");
+}
+
 TEST(QeltShadowRam, AWriteReportsEveryFailure) {
     for (const auto failure : {BRENQ_MODEL_FAILURE::ERROR, BRENQ_MODEL_FAILURE::SILENCE}) {
         FailEachStep({}, [&](FAILING_STEP& step) {

@@ -158,4 +158,50 @@ TEST(QeltCapabilities, GoIntoTheRecordOfTheirList) {
               std::tuple(256, 8, 200, 0));
 }
 
+TEST(QeltCapabilities, EachIdFillsItsOwnField) {
+    using CAPS = qelt_hw_caps;
+    const std::pair<uint16_t, uint8_t CAPS::*> flags[] = {
+        {0x12, &CAPS::sr_iov},
+        {0x14, &CAPS::quvix},
+        {0x15, &CAPS::ieee_802_1qbg},
+        {0x16, &CAPS::ieee_802_1qbh},
+        {0x22, &CAPS::iscsi},
+        {0x46, &CAPS::ieee_1588},
+        {0x51, &CAPS::iwarp},
+        {0x70, &CAPS::egress_inline_ipsec},
+        {0x71, &CAPS::ingress_inline_ipsec},
+        {0xF2, &CAPS::cem},
+    };
+    // An element's number is 1, its logical ID 2, its physical ID 3.
+    const std::tuple<uint16_t, uint32_t CAPS::*, uint32_t> values[] = {
+        {0x01, &CAPS::switch_mode, 1},
+        {0x02, &CAPS::manageability_mode, 1},
+        {0x02, &CAPS::manageability_protocols, 2},
+        {0x04, &CAPS::os2bmc, 1},
+        {0x05, &CAPS::valid_functions, 1},
+        {0x17, &CAPS::vsi_count, 1},
+        {0x40, &CAPS::rss_table_size, 1},
+        {0x40, &CAPS::rss_table_width, 2},
+        {0x41, &CAPS::first_rx_queue, 3},
+        {0x42, &CAPS::first_tx_queue, 3},
+        {0x43, &CAPS::msix_vectors, 1},
+        {0x44, &CAPS::msix_vf_vectors, 1},
+        {0x47, &CAPS::maximum_mtu, 1},
+        {0x63, &CAPS::mdio_port_mode, 2},
+        {0x63, &CAPS::mdio_port_number, 3},
+        {0x70, &CAPS::egress_target, 2},
+        {0x71, &CAPS::ingress_target, 2},
+    };
+    QELT_OPEN_BENCH bench;
+    const auto list = [&](uint16_t id) {
+        uint8_t buffer[128] = {};
+        bench.Hw()->device_caps = {};
+        bench.Switches().ExtraCapabilities = {{id, 1, 2, 3}};
+        EXPECT_EQ(qelt_aq_list_capabilities(bench.Hw(), 0x000B, buffer, 128, nullptr), 0);
+        return bench.Hw()->device_caps;
+    };
+    for (const auto& [id, field] : flags) EXPECT_EQ(list(id).*field, 1) << id;
+    for (const auto& [id, field, value] : values) EXPECT_EQ(list(id).*field, value) << id;
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 
 namespace {
 
+// More than 100,000 frames a second.
 void K20xLoopback(benchmark::State& state) {
     K20X_BENCH bench;
     bench.StartInLoopback();

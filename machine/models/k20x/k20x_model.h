@@ -1,7 +1,7 @@
 // The 100 Mb adapter of the simulated computer, and what tests may change in it and see of it.
 //
 // Settings in machine.txt, beside those of every family (defaults: device=0x5000 revision=8):
-//   words=N          of the EEPROM: 64 (default) or 256
+//   words=N          of the EEPROM: 64 or 256 (default: 256 from device 0x5140 on, else 64)
 //   flashid=0xMMDD   the flash part's maker and device (default 0xBFD5); its size is 128 KB
 //   phy=ID           the PHY's identifier (default: one that the library does not know)
 //   subvendor=0x0E11 subsystem=0xB0E1   the fiber board
@@ -33,4 +33,6 @@ void K20xModelPlugCable(MACHINE_DEVICE* device, bool plugged);  // at first it i
 MACHINE_EEPROM& K20xModelEeprom(MACHINE_DEVICE* device);
 // Changes a word at once, and the checksum with it.
 void K20xModelSetWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value);
+// The n-th EEPROM write from now (0: none) takes 3 s. True: one has since the last call.
+bool K20xModelSlowDownWrite(MACHINE_DEVICE* device, uint32_t n);
 std::span<uint8_t> K20xModelFlash(MACHINE_DEVICE* device);

@@ -1,5 +1,6 @@
 // The EEPROM on its pins and the flash behind its window; their control bytes share a dword.
 #include <cstring>
+#include <utility>
 
 #include "machine/models/k20x/topics.h"
 #include "machine/parts/parallel_flash.h"
@@ -17,10 +18,14 @@ constexpr BITS FLASH_WRITES = {1, 0};
 constexpr uint32_t WRITES_ON = 1;
 
 constexpr uint32_t SUM = 0xBABA;
+constexpr uint16_t FIRST_DEVICE_WITH_MANAGEABILITY = 0x5140;
+constexpr uint64_t kSlowWriteUs = 3'000'000;
 
 struct STORAGE {
     MACHINE_SERIAL_EEPROM Eeprom;
     MACHINE_PARALLEL_FLASH Flash;
+    uint32_t WritesUntilSlow = 0;
+    bool WasSlow = false;
 };
 
 STORAGE& StorageOf(FUNCTION& function) { return function.Controller->State.Of<STORAGE>(); }
@@ -31,6 +36,7 @@ void PutChecksum(uint8_t* bytes, uint32_t size) {
     Put(bytes, {size - 2, 2}, checksum);
 }
 
+// The manageability area is all zeros, and so is its CRC.
 void WriteFactoryEeprom(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     const uint8_t address[] = {0x02, 0x54, 0x56, 0x50, device->Place.Bus, device->Place.Device};
     memcpy(bytes, address, sizeof address);
@@ -44,8 +50,15 @@ uint32_t ReadPins(FUNCTION& function, uint32_t offset) {
 
 void WritePins(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
-    MachineSerialEepromSetPins(&StorageOf(function).Eeprom, value & PIN_SELECT, value & PIN_CLOCK,
+    STORAGE& storage = StorageOf(function);
+    uint64_t& busy_until = storage.Eeprom.Cells.BusyUntil;
+    const uint64_t before = busy_until;
+    MachineSerialEepromSetPins(&storage.Eeprom, value & PIN_SELECT, value & PIN_CLOCK,
                                value & PIN_TO_PART);
+    if (busy_until == before || storage.WritesUntilSlow == 0 || --storage.WritesUntilSlow != 0)
+        return;
+    busy_until = MachineTime() + kSlowWriteUs;
+    storage.WasSlow = true;
 }
 
 constexpr REGISTER kRegisters[] = {
@@ -55,7 +68,8 @@ constexpr REGISTER kRegisters[] = {
 bool Create(FUNCTION& function) {
     if (!IsFirst(function)) return true;
     MACHINE_DEVICE* device = function.Device;
-    const uint32_t words = MachineNumberSetting(device, "words", 64, 256);
+    const bool manageable = device->Identity.DeviceId >= FIRST_DEVICE_WITH_MANAGEABILITY;
+    const uint32_t words = MachineNumberSetting(device, "words", manageable ? 256 : 64, 256);
     if (words != 64 && words != 256) return MachineRefuse("words= is 64 or 256");
     STORAGE& storage = StorageOf(function);
     storage.Eeprom = {
@@ -109,6 +123,13 @@ void K20xModelSetWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value) {
     const MACHINE_EEPROM& cells = StorageOf(entry.Function).Eeprom.Cells;
     Put(cells.Bytes, {2 * (word % cells.Words), 2}, value);
     PutChecksum(cells.Bytes, 2 * cells.Words);
+}
+
+bool K20xModelSlowDownWrite(MACHINE_DEVICE* device, uint32_t n) {
+    const ENTRY entry(device);
+    STORAGE& storage = StorageOf(entry.Function);
+    storage.WritesUntilSlow = n;
+    return std::exchange(storage.WasSlow, false);
 }
 
 std::span<uint8_t> K20xModelFlash(MACHINE_DEVICE* device) {

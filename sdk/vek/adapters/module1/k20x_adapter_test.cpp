@@ -64,6 +64,19 @@ TEST(K20xOpening, WithoutRingsNothingMovesAndTheReleaseTouchesNothing) {
     EXPECT_TRUE(LoggedWrites().empty());
 }
 
+TEST(K20xOpening, PassesOverAControllerThatTakesNoCommandAndAsksItForNoDump) {
+    K20X_BENCH bench("", 0);
+    K20xModelStickAtCommand(bench.Device, 1);
+    ASSERT_EQ(bench.Open(kK20xFlags), VEK_SUCCESS);  // leaves its one command stuck
+    bench.Close();
+    ASSERT_EQ(bench.Open(kK20xFlags), VEK_SUCCESS);
+    ASSERT_TRUE(K20xModelStickAtCommand(bench.Device, 0));
+    MachineClearLog();
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(LOG_VIEW().Writes().At({0x02}).Pairs(),
+              (REGISTER_WRITES{{2, 0x60}, {2, 6}, {2, 0x10}, {2, 0x20}, {2, 0x20}}));
+}
+
 TEST(K20xStart, ResetsOnceAndGivesAddressAndConfiguration) {
     K20X_BENCH bench("revision=15 phy=0x00154061");
     K20xModelSetWord(bench.Device, 3, 0x80);

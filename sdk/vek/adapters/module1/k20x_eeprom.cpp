@@ -34,7 +34,7 @@ constexpr BIT_FIELD VERSION_BUILD = Bits(3, 0);
 constexpr uint32_t WORD_13 = 13;
 constexpr BIT_FIELD WORD_13_SIGNATURE = Bits(15, 14);
 constexpr uint16_t SIGNATURE_VALID = 2;
-constexpr uint32_t MANAGEABILITY_START = 0x80;
+constexpr uint32_t MANAGEABILITY_START = 0x80;  // a byte offset: the area ends in the CRC's word
 constexpr uint32_t MANAGEABILITY_CRC_WORD = 0xF7;
 constexpr uint16_t ERASED = 0xFFFF;
 constexpr uint16_t SUM = 0xBABA;
@@ -111,6 +111,7 @@ const PART& PartOf(VEK_ADAPTER_HANDLE handle) {
     return K20xOf(handle)->EepromWordCount == kSmallPart.Words ? kSmallPart : kLargePart;
 }
 
+// With the wrong address width, an access would meet other bits of another word.
 uint32_t KnownWordCount(VEK_ADAPTER_HANDLE handle) {
     uint16_t& count = K20xOf(handle)->EepromWordCount;
     if (count == 0) count = _VekK20xDetectEepromSize(handle);
@@ -125,7 +126,6 @@ VEK_STATUS GetEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count) {
 
 VEK_STATUS WriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     if (handle == nullptr) return VEK_INVALID_PARAMETER;
-    // With the wrong address width, other bits would go into another word.
     if (word >= KnownWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
     const PART& part = PartOf(handle);
     Begin(handle);
@@ -196,7 +196,6 @@ uint32_t GetManageabilityChecksumType(VEK_ADAPTER_HANDLE handle, const uint16_t*
 VEK_STATUS VerifyOrUpdateManageabilityChecksums(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                                 uint32_t word_count, uint8_t update) {
     if (GetManageabilityChecksumType(handle, image, word_count) != kSchemeAsf1) return VEK_SUCCESS;
-    if (image == nullptr) KnownWordCount(handle);
     return _VekVerifyOrUpdateAsf1Crc(handle, image, word_count, MANAGEABILITY_CRC_WORD,
                                      MANAGEABILITY_START, update);
 }
@@ -257,8 +256,7 @@ uint16_t _VekK20xDetectEepromSize(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekK20xReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
     if (handle == nullptr || value == nullptr) return VEK_INVALID_PARAMETER;
-    const uint32_t count = K20xOf(handle)->EepromWordCount;
-    if (count != 0 && word >= count) return VEK_EEPROM_INDEX_BAD;
+    if (word >= KnownWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
     Begin(handle);
     ShiftOut(handle, OPCODE_READ, OPCODE_BITS);
     ShiftOut(handle, word, PartOf(handle).AddressBits);

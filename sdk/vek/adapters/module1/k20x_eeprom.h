@@ -1,5 +1,5 @@
-// The Microwire EEPROM of 64 or 256 words, and the MAC address in it. While its size is not known,
-// reads take it for the larger part; writes and checksums find the size out first.
+// The Microwire EEPROM of 64 or 256 words, and the MAC address in it. Its size decides the width of
+// an address, so the first access finds it out unless the opening has.
 #pragma once
 #include "module1/k20x_adapter.h"
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "module1/k20x_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -55,16 +56,27 @@ TEST(K20xEeprom, AReadTakesItsTimeAndASilentPartCountsAsLarge) {
 
 TEST(K20xEeprom, AWriteThatDoesNotEndIsReportedAndTheRestOfTheImageFollows) {
     K20X_BENCH bench("", VEK_INIT_SHADOW_RAM);
-    K20xModelEeprom(bench.Device).WriteTime = 3'000'000;
-    std::vector<uint16_t> current = WordsOf(bench.Device);
-    std::vector<uint16_t> image = current;
-    image[20] = image[40] = 7;
-    EXPECT_EQ(
-        bench.Handle->Table.WriteEepromImage(bench.Handle, image.data(), 64, 1, current.data()),
-        VEK_EEPROM_WRITE_FAILED);
-    image[63] -= 14;
-    EXPECT_EQ(WordsOf(bench.Device), image);
-    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_EEPROM_WRITE_FAILED);
+    const auto slow = [&](uint32_t n) { return K20xModelSlowDownWrite(bench.Device, n); };
+    const uint32_t writes = FailEachStep({.Switch = slow}, [&](FAILING_STEP& step) {
+        const std::vector<uint16_t> current = WordsOf(bench.Device);
+        std::vector<uint16_t> image = current;
+        image[20] += 7;
+        image[40] += 7;
+        step.Arm();
+        const VEK_STATUS status =
+            bench.Handle->Table.WriteEepromImage(bench.Handle, image.data(), 64, 1, current.data());
+        EXPECT_EQ(status, step.Disarm() ? VEK_EEPROM_WRITE_FAILED : VEK_SUCCESS);
+        image[63] -= 14;
+        EXPECT_EQ(WordsOf(bench.Device), image);
+    });
+    EXPECT_EQ(writes, 3u) << "the words that differ, and the checksum";
+}
+
+TEST(K20xEeprom, ASmallPartIsReadRightThoughTheOpeningDidNotLookAtIt) {
+    K20X_BENCH bench("words=64", kTrafficFlags);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(K20xModelSetUp(bench.Device).Address,
+              (std::array<uint8_t, 6>{0x02, 0x54, 0x56, 0x50, 3, 0}));
 }
 
 TEST(K20xEeprom, LaterGenerationsHaveAManageabilityCrcAndAVersion) {
@@ -74,16 +86,20 @@ TEST(K20xEeprom, LaterGenerationsHaveAManageabilityCrcAndAVersion) {
         VEK_STATUS version;
     } const cases[] = {
         {"words=256 device=0x5100", VEK_SUCCESS, VEK_NOT_IMPLEMENTED},
-        {"words=256 device=0x5140", VEK_ASF1_CRC_BAD, VEK_NOT_IMPLEMENTED},
-        {"words=256 device=0x5180", VEK_ASF1_CRC_BAD, VEK_SUCCESS},
+        {"device=0x5140", VEK_ASF1_CRC_BAD, VEK_NOT_IMPLEMENTED},
+        {"device=0x5180", VEK_ASF1_CRC_BAD, VEK_SUCCESS},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.settings);
         K20X_BENCH bench(c.settings, VEK_INIT_SHADOW_RAM);
-        EXPECT_EQ(VekUpdateManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
+        K20xModelSetWord(bench.Device, 0x3F, 1);  // the last word before the area
         EXPECT_EQ(VekVerifyManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
-        K20xModelSetWord(bench.Device, 0xF6, 1);
+        K20xModelSetWord(bench.Device, 0x40, 1);
         EXPECT_EQ(VekVerifyManageabilityChecksums(bench.Handle, nullptr, 0), c.crc);
+        K20xModelSetWord(bench.Device, 0x40, 0);
+        K20xModelSetWord(bench.Device, 0xF7, 1);  // its last byte
+        EXPECT_EQ(VekUpdateManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
+        EXPECT_EQ(WordsOf(bench.Device)[0xF7], c.crc != VEK_SUCCESS ? 0x0701 : 1);
         K20xModelSetWord(bench.Device, 8, 0xFFFE);
         char text[16] = "";
         EXPECT_EQ(VekGetNvmVersionString(bench.Handle, text), c.version);

@@ -65,10 +65,11 @@ VEK_STATUS _VekK20xAllocateStatisticsDump(VEK_ADAPTER_HANDLE handle) {
         return VEK_ALLOCATION_FAILED;
     }
     VekDebugPrint(VEK_TRACE_INIT, "Issuing CSR command giving HW stats memory address\n");
-    const VEK_STATUS status = _VekK20xIssueUnitCommand(handle, K20X_LOAD_DUMP_ADDRESS, address);
-    // The controller still has the address of an earlier area, so no dump may be asked for.
-    if (status != VEK_SUCCESS) _VekK20xFreeStatisticsDump(handle);
-    return status;
+    if (_VekK20xIssueUnitCommand(handle, K20X_LOAD_DUMP_ADDRESS, address) != VEK_SUCCESS) {
+        // The controller still has the address of an earlier area, so no dump may be asked for.
+        _VekK20xFreeStatisticsDump(handle);
+    }
+    return VEK_SUCCESS;
 }
 
 void _VekK20xFreeStatisticsDump(VEK_ADAPTER_HANDLE handle) {

@@ -5,7 +5,9 @@
 
 void _VekK20xFillStatisticsSlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 
-VEK_STATUS _VekK20xAllocateStatisticsDump(VEK_ADAPTER_HANDLE handle);  // and tells the controller
+// And tells the controller. One that takes no command is no failure: it goes without counters until
+// the adapter is reset.
+VEK_STATUS _VekK20xAllocateStatisticsDump(VEK_ADAPTER_HANDLE handle);
 void _VekK20xFreeStatisticsDump(VEK_ADAPTER_HANDLE handle);
 
 // Takes 20 ms, and updates the sums also when it refuses `record`. A stopped adapter delivers its

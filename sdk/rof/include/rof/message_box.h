@@ -37,7 +37,7 @@ __attribute__((format(gnu_printf, 1, 2))) void RofShowMessage(const char* format
 __attribute__((format(gnu_printf, 1, 2))) void RofShowError(const char* format, ...);
 
 // Typing continues behind `initial`, which may be null; Enter moves to OK, a second one accepts.
-// Returns the one input buffer of ROF_TEXT_SIZE characters, empty when the box was cancelled.
+// Returns the one input buffer of ROF_TEXT_SIZE characters, empty unless OK was chosen.
 char* RofInputBox(const char* prompt, const char* initial, uint32_t mode, uint32_t color_kind);
 
 // `top` or `left` 0: centred. The colours may be ROF_STYLE_COLOR.
@@ -46,8 +46,8 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
 void RofHideNotice();
 
 // The core of the boxes; neither saves the screen. `buffer` is null or has ROF_TEXT_SIZE
-// characters. Without memory the first tries an error box and answers 0, the second answers
-// ROF_ALLOCATION_FAILED.
+// characters. Without memory for the text the first tries an error box and answers ROF_BOX_CANCEL;
+// without memory for the buttons both answer ROF_ALLOCATION_FAILED.
 uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool input, char* buffer);
 uint32_t RofRunBoxButtons(uint32_t kind, uint8_t row, uint8_t column, uint8_t width,
                           int32_t text_color, int32_t background, char* buffer);

@@ -174,6 +174,19 @@ TEST(Picker, AsksForANumberInPlainMode) {
               "\nNo device located\n");
 }
 
+TEST(Picker, OffersAFooterAndTheToolVersion) {
+    const COMPUTER computer;
+    CONSOLE console;
+    for (const bool shadow : {false, true}) {  // the frame moves up to make room for a shadow
+        (void)RofSetShadow(RofGetScreenStyle(), shadow);
+        RofDrawDesktop();
+        RofDrawFooterWindow(nullptr);
+        EXPECT_EQ(console.Find("\xC9"), (CONSOLE::PLACE{21 - shadow, 2}));
+        EXPECT_EQ(console.Find("\xBC"), (CONSOLE::PLACE{23 - shadow, 78 - shadow}));
+    }
+    EXPECT_EQ(CONSOLE::PrintedBy([] { RofPrintToolVersion("1%s"); }), "\nTool version: 1%s\n");
+}
+
 TEST(Picker, OffersVirtualFunctionsWithoutTheKeysOfAdapters) {
     EMPTY_ADAPTER adapter(Many(20));
     CONSOLE console;

@@ -154,8 +154,8 @@ char* RofInputBox(const char* prompt, const char* initial, uint32_t mode, uint32
     const uint32_t kind = mode == ROF_INPUT_DIGITS ? ROF_BOX_KIND_DECIMAL_INPUT
                           : mode == ROF_INPUT_TEXT ? ROF_BOX_KIND_TEXT_INPUT
                                                    : ROF_BOX_KIND_OK;
-    const bool cancelled = ShowOverScreen(prompt, kind, color_kind, text) == ROF_BOX_CANCEL;
-    FormatText(g_input, "%s", cancelled ? "" : text);
+    const bool accepted = ShowOverScreen(prompt, kind, color_kind, text) == ROF_BOX_OK;
+    FormatText(g_input, "%s", accepted ? text : "");
     return g_input;
 }
 
@@ -168,7 +168,7 @@ uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool i
     ROF_TEXT_LINES lines(RofGetMessageLineLimit(), ROF_MESSAGE_WIDTH);
     if (lines.Block == nullptr) {
         ReportLackOfMemory();
-        return ROF_BOX_OK;
+        return ROF_BOX_CANCEL;  // nobody has seen the question
     }
     RofWrapMessageText(text, lines.Lines, &lines.Count, &lines.Longest);
 

@@ -4,6 +4,7 @@
 
 #include "rof/screen_style.h"
 #include "testing/computer_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "windows/console_fixture.h"
 
 namespace {
@@ -90,9 +91,19 @@ TEST_F(Box, TriesOneErrorBoxWithoutMemory) {
     MachineFail(MACHINE_ALLOCATION, 1);
     console.Then([&] { EXPECT_TRUE(console.Shows("Memory allocation for GUI object failed!")); });
     console.Press(kEnter);
-    EXPECT_EQ(RofMessageBox("Sure?", ROF_BOX_KIND_YES_NO, 0), 0u);
+    EXPECT_EQ(RofMessageBox("Sure?", ROF_BOX_KIND_YES_NO, 0), ROF_BOX_CANCEL);
     MachineFailService("HeapAlloc");
-    EXPECT_EQ(RofMessageBox("Sure?", ROF_BOX_KIND_YES_NO, 0), 0u);
+    EXPECT_EQ(RofMessageBox("Sure?", ROF_BOX_KIND_OK_CANCEL, 0), ROF_BOX_CANCEL);
+}
+
+TEST_F(Box, NeverAcceptsAnInputUnaskedWithoutMemory) {
+    FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
+        std::string answer;
+        step.Arm();
+        console.Survive("2" + kEnter + kEnter, kEsc,
+                        [&] { answer = RofInputBox("Value", "1", ROF_INPUT_TEXT, 0); });
+        EXPECT_TRUE(answer == "12" || (step.Disarm() && answer.empty())) << answer;
+    });
 }
 
 TEST_F(Box, SurvivesAnyKeysAndTexts) {

@@ -142,7 +142,7 @@ void RofWindowPrintf(ROF_WINDOW* window, const char* format, ...) {
     if (lines.Block == nullptr) return;
     window->Fill = true;
     RofWrapText(text, lines.Lines, &lines.Count, &lines.Longest, rows, columns);
-    if (RofDrawWindow(window) != VEK_SUCCESS) return;
+    if (RofDrawWindow(window) == ROF_NO_WORK_MEMORY) return;
     for (int i = 0; i < rows; ++i)
         RofPutText(window->Top + 1 + i, window->Left + 1, lines.Lines[i]);
 }

@@ -49,6 +49,9 @@ TEST_F(Window, KeepsToItsRectangleAndToTheScreen) {
     RofWindowPrintf(&window, "%s", "50%d of it and more");
     EXPECT_EQ(console.Text(3, 3, 6) + console.Text(4, 3, 6), "50%d  of it ");
     EXPECT_FALSE(console.Shows("and"));
+    window = {22, 2, 30, 9, true};  // too low to be drawn, but its first lines are on the screen
+    RofWindowPrintf(&window, "low");
+    EXPECT_EQ(console.Text(23, 2, 5), " low ");
 }
 
 TEST_F(Window, TheDesktopHasTheScreenFrameOrIsTheProgramsOwn) {

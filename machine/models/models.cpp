@@ -7,12 +7,11 @@
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/dovra/dovra_model.h"
 #include "machine/models/k20x/k20x_model.h"
+#include "machine/models/moxel/moxel_model.h"
 #include "machine/models/qelt/qelt_model.h"
 #include "machine/models/v12x/v12x_model.h"
 
 namespace {
-
-constexpr uint16_t kSecondVendorId = 0x5457;
 
 // A family without a model of its own: a plain register file with one of its identities.
 template <uint16_t DEVICE_ID, uint16_t VENDOR_ID = MACHINE_MAKER_VENDOR_ID>
@@ -30,13 +29,12 @@ MACHINE_MODEL PlainFamily(const char* family) {
 std::vector<const MACHINE_MODEL*>& Models() {
     static const MACHINE_MODEL plain_families[] = {
         PlainFamily<0x10FB>("lorvex"),
-        PlainFamily<0x8000, kSecondVendorId>("moxel"),
         PlainFamily<0xA000>("jorsk"),
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
-            &kPlainModel, &kV12xModel, &kK20xModel,   &kDovraModel,
-            &kBrenqModel, &kQeltModel, &kBridgeModel,
+            &kPlainModel, &kV12xModel, &kK20xModel,  &kDovraModel,
+            &kBrenqModel, &kQeltModel, &kMoxelModel, &kBridgeModel,
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

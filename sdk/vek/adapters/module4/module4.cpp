@@ -1,6 +1,7 @@
 // The 10 GbE cluster-adapter module's entry in the registry.
 #include "module4/module4.h"
 
+#include "module4/moxel_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekMoxelIsDeviceSupported,
     .GetMacType = nullptr,
     .OnlyMacType = VekMakeMacType(VEK_MODULE_MOXEL, 1),
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekMoxelInitializeAdapter,
     .Names = &VEK_MOXEL_NAME_TABLE,
 };
 

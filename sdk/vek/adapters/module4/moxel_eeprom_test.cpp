@@ -1,0 +1,116 @@
+#include "module4/moxel_eeprom.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "module4/moxel_adapter.h"
+#include "module4/moxel_fixture.h"
+#include "testing/fail_each_step_fixture.h"
+
+namespace {
+
+using WORDS = std::vector<uint16_t>;
+
+WORDS Words(const MOXEL_BENCH& bench, uint32_t first = 0, uint32_t count = 1024) {
+    WORDS words;
+    for (uint32_t i = 0; i < count; ++i) words.push_back(bench.Word(first + i));
+    return words;
+}
+
+// Section 1 begins at word 41 and section 2 at 57, so the address lies at 62 and the sum at 120.
+WORDS MovedImage() {
+    WORDS image(128, 0x1111);
+    image[0] = 0x0085;
+    image[42] = 0x0102;
+    return image;
+}
+
+TEST(MoxelEeprom, FindsAndChecksEverySection) {
+    MOXEL_BENCH bench;
+    for (uint16_t section = 1; section <= 6; ++section) {
+        EXPECT_EQ(_VekMoxelVerifyEepromSignature(bench.Handle, section), VEK_SUCCESS) << section;
+    }
+    bench.SetWord(195, 0);
+    EXPECT_EQ(_VekMoxelVerifyEepromSignature(bench.Handle, 5), VEK_EEPROM_IMAGE_BAD);
+    uint16_t value = 0;
+    EXPECT_EQ(VekReadEeprom16(bench.Handle, 1024, &value), VEK_EEPROM_INDEX_BAD);
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 1024, 0), VEK_EEPROM_INDEX_BAD);
+}
+
+TEST(MoxelEeprom, AnAddressIsWrittenWholeOrReportedAndLeavesTheChecksumStale) {
+    MOXEL_BENCH bench;
+    const uint8_t address[] = {2, 3, 4, 5, 6, 7};
+    EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 1, address), VEK_FEATURE_NOT_SUPPORTED);
+    FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        step.Arm();
+        step.ExpectReported(VekWriteMacAddressToEeprom(bench.Handle, 0, address) == VEK_SUCCESS);
+    });
+    EXPECT_EQ(Words(bench, 42, 3), (WORDS{0x0203, 0x0405, 0x0607}));
+    EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_CHECKSUM_CALCULATION_FAILED);
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+}
+
+TEST(MoxelEeprom, AnImageGetsAddressSignatureAndChecksumInItsOwnLayout) {
+    for (const bool blank : {false, true}) {
+        SCOPED_TRACE(blank);
+        MOXEL_BENCH bench;
+        WORDS expected = MovedImage();
+        if (blank) {
+            std::ranges::fill(MoxelModelEeprom(bench.Device), 0xFF);
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        } else {
+            std::ranges::copy(Words(bench, 42, 3), &expected[62]);
+        }
+        expected[59] = 0x5753;
+        expected[120] = 0;
+        for (uint32_t i = 57; i < 120; ++i) expected[120] += expected[i];
+        WORDS image = MovedImage();
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 128, 0, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(Words(bench, 0, 128), expected);
+    }
+}
+
+TEST(MoxelEeprom, TheAddressIsMergedOnlyInsideAShortImage) {
+    MOXEL_BENCH bench;
+    for (const uint32_t count : {1, 42, 43, 63}) {
+        const WORDS whole = MovedImage();
+        WORDS image(whole.begin(), whole.begin() + count);
+        WORDS expected = image;
+        if (count == 63) expected[62] = bench.Word(42);
+        WORDS buffer(count);
+        EXPECT_EQ(
+            VekWriteEepromImageToBuffer(bench.Handle, image.data(), count, 0, buffer.data(), 1024),
+            VEK_SUCCESS);
+        EXPECT_EQ(buffer, expected);
+    }
+}
+
+TEST(MoxelEeprom, NoFailedStepOfAnImageWriteLooksLikeSuccessOrWritesElsewhere) {
+    MOXEL_BENCH bench;
+    const WORDS before = Words(bench);
+    FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        for (uint32_t i = 0; i < before.size(); ++i) bench.SetWord(i, before[i]);
+        WORDS image = before;
+        image[43] = image[60] = image[500] = 0x7777;
+        step.Arm();
+        const VEK_STATUS status =
+            VekWriteEepromImage(bench.Handle, image.data(), 1024, 0, before.data());
+        step.ExpectReported(status == VEK_SUCCESS);
+
+        WORDS after = Words(bench);
+        if (status == VEK_SUCCESS) {
+            EXPECT_TRUE(after[60] == 0x7777 && after[500] == 0x7777);
+        }
+        const auto right_sum = static_cast<uint16_t>(before[100] + after[60]);
+        EXPECT_TRUE(after[100] == right_sum ||
+                    (status != VEK_SUCCESS && after[100] == before[100]));
+        for (const uint32_t word : {60, 100, 500}) after[word] = before[word];
+        EXPECT_EQ(after, before);
+        EXPECT_EQ(_VekMoxelGetEepromSectionStartOffset(bench.Handle, 5), 193);
+    });
+}
+
+}  // namespace

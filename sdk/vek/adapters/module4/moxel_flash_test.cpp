@@ -1,0 +1,109 @@
+#include "module4/moxel_flash.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "module4/moxel_adapter.h"
+#include "module4/moxel_fixture.h"
+#include "testing/progress_fixture.h"
+
+namespace {
+
+using BYTES = std::vector<uint8_t>;
+constexpr uint32_t kSize = 0x10'0000;
+
+BYTES Content(const MOXEL_BENCH& bench) {
+    const std::span<uint8_t> flash = MoxelModelFlash(bench.Device);
+    return {flash.begin(), flash.end()};
+}
+
+TEST(MoxelFlash, AnImageIsWrittenToItsLastByteAndOnlyItsSectorsAreErased) {
+    struct {
+        uint32_t length, erased, steps, first_percent;
+    } const cases[] = {{399, 0x1'0000, 99, 1}, {0x1'0001, 0x2'0000, 100, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.length);
+        MOXEL_BENCH bench;
+        std::ranges::fill(MoxelModelFlash(bench.Device), 0);
+        BYTES image = TestFrame(c.length);
+        ASSERT_EQ(VekWriteFlashImage(bench.Handle, image.data(), c.length, RecordProgress),
+                  VEK_SUCCESS);
+        ASSERT_EQ(RecordedProgress().size(), c.steps);
+        EXPECT_EQ(RecordedProgress().front(), c.first_percent);
+        EXPECT_EQ(RecordedProgress().back(), 99u);
+        BYTES expected = image;
+        expected.resize(c.erased, 0xFF);
+        expected.resize(kSize, 0);
+        EXPECT_TRUE(Content(bench) == expected);
+
+        uint32_t mismatch = 0;
+        EXPECT_EQ(VekVerifyFlash(bench.Handle, 0, image.data(), c.length, &mismatch, nullptr),
+                  VEK_SUCCESS);
+        image[203] ^= 1;
+        EXPECT_EQ(VekVerifyFlash(bench.Handle, 0, image.data(), c.length, &mismatch, nullptr),
+                  VEK_FLASH_IMAGE_BAD);
+        EXPECT_EQ(mismatch, 203u);
+    }
+}
+
+TEST(MoxelFlash, AnImageIsReadToTheEndOfTheFlashAndNoFurther) {
+    MOXEL_BENCH bench;
+    MoxelModelFlash(bench.Device).back() = 0x42;
+    BYTES buffer(kSize + 8, 0x11);
+    uint32_t length = kSize - 1;
+    EXPECT_EQ(VekReadFlashImage(bench.Handle, buffer.data(), &length, nullptr),
+              VEK_NOT_ENOUGH_SPACE);
+    EXPECT_EQ(length, kSize);
+    length = kSize + 8;
+    EXPECT_EQ(VekReadFlashImage(bench.Handle, buffer.data(), &length, nullptr), VEK_SUCCESS);
+    BYTES expected = Content(bench);
+    expected.resize(kSize + 8, 0x11);
+    EXPECT_TRUE(buffer == expected);
+}
+
+TEST(MoxelFlash, WhatDoesNotFitOrHasNoPartChangesNothing) {
+    MOXEL_BENCH bench;
+    const BYTES before = Content(bench);
+    BYTES image(kSize + 1);
+    char name[16];
+    uint32_t length = 15;
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), kSize + 1, nullptr),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 0, nullptr), VEK_TIMEOUT);
+    EXPECT_EQ(VekGetFlashName(bench.Handle, name, &length), VEK_NOT_ENOUGH_SPACE);
+    EXPECT_EQ(VekGetFlashName(bench.Handle, name, &length), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+    EXPECT_EQ(VekEraseFlashImage(bench.Handle), MOXEL_FLASH_OPCODE_REFUSED);
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 0, nullptr), VEK_FLASH_ID_UNKNOWN);
+    EXPECT_TRUE(Content(bench) == before);
+
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(Content(bench) == BYTES(kSize, 0xFF));
+}
+
+TEST(MoxelFlash, WhatACloggedFifoPutsIntoTheStatusRegisterIsUndone) {
+    MOXEL_BENCH bench;
+    MoxelModelClogFlashFifo(bench.Device);
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x2C, 0xFF), VEK_SUCCESS);  // protects the part
+    const uint32_t value = 0x4433'2211;
+    EXPECT_EQ(_VekMoxelWriteFlashDwords(bench.Handle, &value, 0x203, 1), VEK_SUCCESS);
+    EXPECT_EQ(MoxelModelFlash(bench.Device)[0x200], 0x11);
+}
+
+// A test for each step, because each takes ten million polls: write enable and erase, then write
+// enable and program.
+class MoxelFlashFailure : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(MoxelFlashFailure, EndsAnImageWriteAndIsReported) {
+    MOXEL_BENCH bench;
+    uint8_t image[5] = {};
+    MachineFail(MACHINE_COMMAND, GetParam());
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image, sizeof image, nullptr), VEK_TIMEOUT);
+    EXPECT_NE(MoxelModelFlash(bench.Device)[4], 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(EachStep, MoxelFlashFailure, testing::Range(1u, 5u));
+
+}  // namespace

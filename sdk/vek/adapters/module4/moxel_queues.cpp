@@ -1,0 +1,643 @@
+#include "module4/moxel_queues.h"
+
+#include "module4/moxel_adapter.h"
+#include "module4/moxel_registers.h"
+#include "module4/moxel_traffic.h"
+
+namespace {
+
+// ---- Registers
+
+constexpr uint32_t WQE_DOORBELL = 0x40;
+constexpr BIT_FIELD WQE_DOORBELL_COUNT = Bits(31, 24);
+constexpr BIT_FIELD WQE_DOORBELL_SEND = Bits(23, 23);
+constexpr BIT_FIELD WQE_DOORBELL_QP = Bits(17, 0);
+
+constexpr uint32_t CQ_DOORBELL = 0x44;
+constexpr uint32_t CQ_DOORBELL_NOTIFY = 0x2000'0000;
+constexpr BIT_FIELD CQ_DOORBELL_COUNT = Bits(28, 16);
+constexpr BIT_FIELD CQ_DOORBELL_CQ = Bits(14, 0);
+
+// Indirect, as port 0 has them.
+constexpr uint32_t CONTROL_CONTEXT_LOW = 0x00;  // writing it sets the control QP going
+constexpr uint32_t CONTROL_CONTEXT_HIGH = 0x04;
+constexpr uint32_t READY = 0x40;
+constexpr BIT_FIELD READY_EVENT_QUEUE = Bits(11, 11);
+constexpr BIT_FIELD READY_CONTROL_CQ = Bits(9, 9);
+constexpr BIT_FIELD READY_CONTROL_QP = Bits(8, 8);
+constexpr uint32_t CONTROL_STRIDE = 8;
+
+constexpr uint32_t NIC_ID_OF_PORT_0 = 16;
+constexpr uint32_t NIC_ID_OF_OTHER_PORTS = 18;
+
+// ---- What lies in DMA memory
+
+constexpr uint32_t DMA_ALIGNMENT = 4096;
+constexpr uint32_t WQE_RING_BYTES = MOXEL_RING_ENTRIES * MOXEL_WQE_BYTES;
+
+// Of the control QP and of the event queue.
+struct RING_CONTEXT {
+    uint32_t Setup;
+    uint32_t Reserved = 0;
+    uint64_t Ring;
+};
+constexpr uint32_t CONTROL_QP_SETUP = 0x400;
+constexpr uint32_t EVENT_QUEUE_SETUP = 0x8000'0000;  // and the number of entries
+
+struct CQ_CONTEXT {
+    uint32_t Reserved1 = 0;
+    uint16_t Identity;  // id << 8 | 1
+    uint16_t Reserved2 = 0;
+    uint16_t Count;
+    uint16_t Reserved3[3] = {};
+    uint64_t Ring;
+    uint64_t EventTag;
+};
+
+struct NIC_QP_CONTEXT {
+    uint32_t Setup;
+    uint32_t Reserved = 0;
+    uint64_t SendRing;
+    uint64_t ReceiveRing;
+};
+constexpr uint32_t NIC_QP_SETUP = 0x500;
+constexpr BIT_FIELD NIC_QP_SETUP_PORT = Bits(14, 12);
+
+struct CONTROL_WQE {
+    uint32_t Command;
+    uint32_t Object;
+    uint64_t CompletionContext;
+    uint64_t Reserved1 = 0;
+    uint64_t Address;
+    uint64_t EventTag = 0;
+    uint64_t Reserved2[3] = {};
+};
+constexpr BIT_FIELD COMMAND_CQ_ENTRIES = Bits(31, 16);
+constexpr BIT_FIELD COMMAND_EVENT_QUEUE = Bits(13, 8);
+constexpr BIT_FIELD OBJECT_EVENT_QUEUE = Bits(31, 16);
+
+constexpr uint32_t CREATE_QP = 0;
+constexpr uint32_t CREATE_QP_FLAGS = 0x25'8000;
+constexpr uint32_t DESTROY_QP = 2;
+constexpr uint32_t DESTROY_QP_FLAGS = 0x5'0000;
+constexpr uint32_t CREATE_CQ = 3;
+constexpr uint32_t CREATE_CQ_FLAGS = 0x400;
+constexpr uint32_t DESTROY_CQ = 5;
+constexpr uint32_t DESTROY_CQ_FLAGS = 0x20'0400;
+constexpr uint32_t CREATE_CEQ = 22;
+constexpr uint32_t CREATE_CEQ_FLAGS = 0x4000;
+constexpr uint32_t DESTROY_CEQ = 24;
+
+struct CONTROL_CQE {
+    uint64_t Reserved1;
+    uint64_t CompletionContext;
+    uint32_t Reserved2;
+    uint32_t QpId;
+    uint32_t Error;
+    uint32_t State;
+};
+constexpr BIT_FIELD CQE_VALID = Bits(31, 31);  // in both kinds
+constexpr BIT_FIELD CONTROL_CQE_SEND_SIDE = Bits(8, 8);
+constexpr BIT_FIELD CONTROL_CQE_OPCODE = Bits(5, 0);
+
+constexpr uint32_t NIC_CQE_BYTES = 16;
+constexpr uint32_t NIC_CQE_STATE = 12;
+constexpr BIT_FIELD NIC_CQE_TRANSMIT = Bits(24, 24);
+constexpr BIT_FIELD NIC_CQE_ERROR = Bits(23, 16);
+constexpr BIT_FIELD NIC_CQE_LENGTH = Bits(15, 0);
+
+constexpr uint32_t EVENT_ENTRIES = 32;
+constexpr uint32_t EVENT_RING_BYTES = EVENT_ENTRIES * sizeof(uint64_t);
+constexpr BIT_FIELD EVENT_VALID = Bits(63, 63);
+constexpr BIT_FIELD EVENT_TAG = Bits(62, 0);
+
+static_assert(sizeof(RING_CONTEXT) == 16 && sizeof(CQ_CONTEXT) == 32);
+static_assert(sizeof(NIC_QP_CONTEXT) == 24 && sizeof(CONTROL_CQE) == 32);
+static_assert(sizeof(CONTROL_WQE) == MOXEL_WQE_BYTES);
+
+constexpr uint32_t kCqRecords = 2;  // the control CQ, then the NIC CQ
+constexpr uint32_t kReadyReads = 10;
+constexpr uint32_t kReadyPauseMs = 10;
+constexpr uint32_t kControlCompletionMs = 1;
+constexpr uint32_t kDestroyEventQueueMs = 10;
+constexpr uint32_t kDrainPauseMs = 1;
+constexpr uint32_t kTransmitPasses = 10'000;
+constexpr uint32_t kReceivePasses = 500;
+constexpr uint32_t kPassPauseUs = 10;
+
+template <typename T>
+T LoadDma(const void* block, size_t offset) {
+    T value = {};
+    VekKernelToUserMemcpy(&value, static_cast<const uint8_t*>(block) + offset, sizeof value);
+    return value;
+}
+
+template <typename T>
+void StoreDma(void* block, size_t offset, const T& value) {
+    VekUserToKernelMemcpy(static_cast<uint8_t*>(block) + offset, &value, sizeof value);
+}
+
+void FreeDma(VEK_ADAPTER_HANDLE handle, void** block) {
+    VekFreeDeviceDmaMemory(handle, *block);
+    *block = nullptr;
+}
+
+uint64_t AsNumber(const void* address) { return reinterpret_cast<uintptr_t>(address); }
+
+uint64_t EventTagOf(const VEK_MOXEL_CQ& cq) { return AsNumber(cq.Context) >> 1; }
+
+// Null: the id has no record.
+VEK_MOXEL_CQ* RecordOfCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
+    VEK_MOXEL_CQ* cqs = _VekMoxelInterface(handle)->Cqs;
+    const uint32_t index = _VekMoxelGetCqIndex(handle, cq_id);
+    return cqs != nullptr && index < kCqRecords ? &cqs[index] : nullptr;
+}
+
+VEK_MOXEL_CQ* ExistingCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
+    VEK_MOXEL_CQ* cq = RecordOfCq(handle, cq_id);
+    return cq != nullptr && cq->Context != nullptr ? cq : nullptr;
+}
+
+// ---- Events and NIC completions
+
+uint64_t PeekEvent(const VEK_MOXEL_CEQ& events) {
+    return LoadDma<uint64_t>(events.Ring, events.Index * sizeof(uint64_t));
+}
+
+bool IsValid(uint64_t event) { return GetBits(event, EVENT_VALID) != 0; }
+
+void ConsumeEvent(VEK_MOXEL_CEQ* events, uint64_t event) {
+    StoreDma(events->Ring, events->Index * sizeof event, PutBits(event, EVENT_VALID, 0));
+    events->Index = (events->Index + 1) % EVENT_ENTRIES;
+}
+
+enum class EVENT { NONE, FOREIGN, TAKEN };
+
+// An event of another CQ stays where it is.
+EVENT TakeEventOf(const VEK_MOXEL_CQ& cq) {
+    const uint64_t event = PeekEvent(*cq.EventQueue);
+    if (!IsValid(event)) return EVENT::NONE;
+    if (GetBits(event, EVENT_TAG) != EventTagOf(cq)) return EVENT::FOREIGN;
+    ConsumeEvent(cq.EventQueue, event);
+    return EVENT::TAKEN;
+}
+
+uint32_t StateOfNicCqe(const VEK_MOXEL_CQ& cq, uint32_t index) {
+    return LoadDma<uint32_t>(cq.Ring, index * NIC_CQE_BYTES + NIC_CQE_STATE);
+}
+
+enum class COMPLETION { NONE, TRANSMIT, RECEIVE };
+
+// One with an error counts as none.
+COMPLETION CompletionAt(const VEK_MOXEL_CQ& cq, uint32_t index) {
+    const uint32_t state = StateOfNicCqe(cq, index);
+    if (GetBits(state, CQE_VALID) == 0 || GetBits(state, NIC_CQE_ERROR) != 0)
+        return COMPLETION::NONE;
+    return GetBits(state, NIC_CQE_TRANSMIT) != 0 ? COMPLETION::TRANSMIT : COMPLETION::RECEIVE;
+}
+
+bool FindTransmitCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
+    for (*index = 0; *index < cq.Count; ++*index) {
+        if (CompletionAt(cq, *index) == COMPLETION::TRANSMIT) return true;
+    }
+    return false;
+}
+
+// Transmits alone can carry the controller round the ring, so that a run of packets begins before
+// ReceiveIndex.
+uint32_t StartOfReceiveRun(const VEK_MOXEL_CQ& cq, uint32_t index) {
+    for (uint32_t steps = 1; steps < cq.Count; ++steps) {
+        const uint32_t before = (index + cq.Count - 1) % cq.Count;
+        if (CompletionAt(cq, before) != COMPLETION::RECEIVE) break;
+        index = before;
+    }
+    return index;
+}
+
+// A CQE does not name its buffer: only the order of the two rings pairs them.
+bool FindReceiveCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
+    for (uint32_t i = 0; i < cq.Count; ++i) {
+        const uint32_t candidate = (cq.ReceiveIndex + i) % cq.Count;
+        const COMPLETION kind = CompletionAt(cq, candidate);
+        if (kind == COMPLETION::TRANSMIT) VekDebugPrint(VEK_TRACE_TRANSMIT, "Transmit CQE found\n");
+        if (kind != COMPLETION::RECEIVE) continue;
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "receive CQE found\n");
+        *index = StartOfReceiveRun(cq, candidate);
+        return true;
+    }
+    return false;
+}
+
+void ConsumeNicCqe(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_CQ& cq, uint32_t index) {
+    VekKernelMemset(static_cast<uint8_t*>(cq.Ring) + index * NIC_CQE_BYTES, 0, NIC_CQE_BYTES);
+    _VekMoxelAcknowledgeCompletions(handle, cq.Id, 1);
+}
+
+// ---- The control QP
+
+void RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
+    uint32_t value = PutBits(0u, WQE_DOORBELL_QP, qp_id);
+    value = PutBits(value, WQE_DOORBELL_SEND, send);
+    _VekMoxelWrite(handle, WQE_DOORBELL, PutBits(value, WQE_DOORBELL_COUNT, count));
+}
+
+void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    StoreDma(moxel->ControlRing, moxel->ControlProducer * sizeof wqe, wqe);
+    moxel->ControlProducer = (moxel->ControlProducer + 1) % MOXEL_RING_ENTRIES;
+    _VekMoxelAnnounceSends(handle, moxel->Port, 1);
+}
+
+void PostCqCommand(VEK_ADAPTER_HANDLE handle, uint32_t command, const VEK_MOXEL_CQ& cq,
+                   uint32_t ceq_id) {
+    PostControlWqe(handle, {.Command = command,
+                            .Object = PutBits(cq.Id, OBJECT_EVENT_QUEUE, ceq_id),
+                            .CompletionContext = AsNumber(cq.Context),
+                            .Address = cq.RingPhysical,
+                            .EventTag = EventTagOf(cq)});
+}
+
+void PostCeqCommand(VEK_ADAPTER_HANDLE handle, uint32_t command, uint32_t ceq_id) {
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    PostControlWqe(handle, {.Command = PutBits(command, COMMAND_EVENT_QUEUE, ceq_id),
+                            .Object = EVENT_ENTRIES,
+                            .CompletionContext = AsNumber(moxel->Cqs[0].Context),
+                            .Address = moxel->EventQueue->RingPhysical});
+}
+
+VEK_STATUS WaitForCommand(VEK_ADAPTER_HANDLE handle, uint32_t opcode) {
+    return _VekMoxelWaitForControlCompletion(handle, _VekMoxelPort(handle), opcode, 0, nullptr);
+}
+
+// The pause also follows the read that finds the bit.
+VEK_STATUS WaitUntilReady(VEK_ADAPTER_HANDLE handle, BIT_FIELD object) {
+    const uint32_t reg = READY + CONTROL_STRIDE * _VekMoxelPort(handle);
+    for (uint32_t reads = 0; reads < kReadyReads; ++reads) {
+        const uint32_t ready = _VekMoxelReadIndirect(handle, reg);
+        VekDelayMilliseconds(kReadyPauseMs);
+        if (GetBits(ready, object) != 0) return VEK_SUCCESS;
+    }
+    return VEK_TIMEOUT;
+}
+
+// ---- Objects and records
+
+VEK_STATUS SetUpControlQp(VEK_ADAPTER_HANDLE handle, uint32_t port) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    uint64_t context = 0;
+    uint64_t ring = 0;
+    moxel->ControlQpContext = _VekMoxelAllocateDma(handle, sizeof(RING_CONTEXT), &context);
+    moxel->ControlRing = _VekMoxelAllocateDma(handle, WQE_RING_BYTES, &ring);
+    if (!moxel->ControlQpContext || !moxel->ControlRing) return VEK_ALLOCATION_FAILED;
+
+    StoreDma(moxel->ControlQpContext, 0, RING_CONTEXT{.Setup = CONTROL_QP_SETUP, .Ring = ring});
+    _VekMoxelWriteIndirect(handle, CONTROL_CONTEXT_HIGH + CONTROL_STRIDE * port,
+                           static_cast<uint32_t>(context >> 32));
+    _VekMoxelWriteIndirect(handle, CONTROL_CONTEXT_LOW + CONTROL_STRIDE * port,
+                           static_cast<uint32_t>(context));
+    return WaitUntilReady(handle, READY_CONTROL_QP);
+}
+
+void FreeControlQp(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    FreeDma(handle, &moxel->ControlRing);
+    moxel->ControlProducer = 0;
+    FreeDma(handle, &moxel->ControlQpContext);
+}
+
+bool IsOwnNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
+    if (qp_id == _VekMoxelNicBaseId(handle)) return true;
+    VekDebugPrint(VEK_TRACE_ERROR | VEK_TRACE_DIAGNOSTICS, "Bad QP id %d\n", qp_id);
+    return false;
+}
+
+VEK_STATUS SetUpNicQp(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t qp_id) {
+    queue->SendRing = _VekMoxelAllocateDma(handle, WQE_RING_BYTES, &queue->SendRingPhysical);
+    queue->ReceiveRing = _VekMoxelAllocateDma(handle, WQE_RING_BYTES, &queue->ReceiveRingPhysical);
+    queue->SendRingSize = queue->ReceiveRingSize = MOXEL_RING_ENTRIES;
+    queue->SendCq = queue->ReceiveCq = RecordOfCq(handle, qp_id);
+    queue->Port = _VekMoxelPort(handle);
+    queue->QpId = qp_id;
+    if (queue->Context == nullptr) {
+        queue->Context =
+            _VekMoxelAllocateDma(handle, sizeof(NIC_QP_CONTEXT), &queue->ContextPhysical);
+    }
+    if (!queue->SendRing || !queue->ReceiveRing || !queue->Context) return VEK_ALLOCATION_FAILED;
+
+    StoreDma(queue->Context, 0,
+             NIC_QP_CONTEXT{.Setup = PutBits(NIC_QP_SETUP, NIC_QP_SETUP_PORT, queue->Port),
+                            .SendRing = queue->SendRingPhysical,
+                            .ReceiveRing = queue->ReceiveRingPhysical});
+    PostControlWqe(handle, {.Command = CREATE_QP | CREATE_QP_FLAGS,
+                            .Object = qp_id,
+                            .CompletionContext = AsNumber(queue->SendCq->Context),
+                            .Address = queue->ContextPhysical});
+    return WaitForCommand(handle, CREATE_QP);
+}
+
+void FreeNicQp(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
+    FreeDma(handle, &queue->SendRing);
+    FreeDma(handle, &queue->ReceiveRing);
+    FreeDma(handle, &queue->Context);
+    queue->ContextPhysical = 0;
+}
+
+bool AllocateRecords(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VEK_MOXEL_CEQ* events = moxel->EventQueue = VekAllocate<VEK_MOXEL_CEQ>();
+    if (events == nullptr) return false;
+    events->Ring = _VekMoxelAllocateDma(handle, EVENT_RING_BYTES, &events->RingPhysical);
+    events->Count = EVENT_ENTRIES;
+    moxel->Cqs = VekAllocate<VEK_MOXEL_CQ>(kCqRecords);
+    moxel->Queues = VekAllocate<VEK_MOXEL_QUEUE>();
+    return events->Ring != nullptr && moxel->Cqs != nullptr && moxel->Queues != nullptr;
+}
+
+void FreeRecords(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    if (moxel->EventQueue != nullptr) FreeDma(handle, &moxel->EventQueue->Ring);
+    VekFreeMemory(moxel->EventQueue);
+    VekFreeMemory(moxel->Cqs);
+    VekFreeMemory(moxel->Queues);
+    moxel->EventQueue = nullptr;
+    moxel->Cqs = nullptr;
+    moxel->Queues = nullptr;
+}
+
+}  // namespace
+
+uint32_t _VekMoxelNicBaseId(VEK_ADAPTER_HANDLE handle) {
+    return _VekMoxelPort(handle) == 0 ? NIC_ID_OF_PORT_0 : NIC_ID_OF_OTHER_PORTS;
+}
+
+uint32_t _VekMoxelGetCqIndex(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
+    const uint32_t base = _VekMoxelNicBaseId(handle);
+    return cq_id >= base ? cq_id - base + 1 : 0;
+}
+
+void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* physical_address) {
+    void* block = VekAllocateDeviceDmaMemory(handle, size, DMA_ALIGNMENT, physical_address);
+    if (block != nullptr) VekKernelMemset(block, 0, size);
+    return block;
+}
+
+void _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
+    RingDoorbell(handle, qp_id, true, count);
+}
+
+void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
+    RingDoorbell(handle, qp_id, false, count);
+}
+
+void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count) {
+    const uint32_t value = PutBits(CQ_DOORBELL_NOTIFY, CQ_DOORBELL_CQ, cq_id);
+    _VekMoxelWrite(handle, CQ_DOORBELL, PutBits(value, CQ_DOORBELL_COUNT, count));
+}
+
+VEK_STATUS _VekMoxelCreateCqp(VEK_ADAPTER_HANDLE handle, uint32_t port) {
+    const VEK_STATUS status = SetUpControlQp(handle, port);
+    if (status != VEK_SUCCESS) FreeControlQp(handle);
+    return status;
+}
+
+VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id) {
+    VEK_MOXEL_CQ* cq = RecordOfCq(handle, cq_id);
+    if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    const bool control = _VekMoxelGetCqIndex(handle, cq_id) == 0;
+    const uint32_t entry_bytes = control ? sizeof(CONTROL_CQE) : NIC_CQE_BYTES;
+    cq->Count = control ? MOXEL_CONTROL_CQ_ENTRIES : MOXEL_NIC_CQ_ENTRIES;
+    cq->Ring = _VekMoxelAllocateDma(handle, cq->Count * entry_bytes, &cq->RingPhysical);
+    cq->EventQueue = _VekMoxelInterface(handle)->EventQueue;
+    cq->Id = cq_id;
+    if (cq->Context == nullptr)
+        cq->Context = _VekMoxelAllocateDma(handle, sizeof(CQ_CONTEXT), nullptr);
+    if (cq->Ring == nullptr || cq->Context == nullptr) {
+        _VekMoxelFreeCqMemory(handle, cq_id);
+        return VEK_ALLOCATION_FAILED;
+    }
+
+    StoreDma(cq->Context, 0,
+             CQ_CONTEXT{.Identity = static_cast<uint16_t>(cq_id << 8 | 1),
+                        .Count = static_cast<uint16_t>(cq->Count),
+                        .Ring = cq->RingPhysical,
+                        .EventTag = EventTagOf(*cq)});
+    PostCqCommand(handle, PutBits(CREATE_CQ | CREATE_CQ_FLAGS, COMMAND_CQ_ENTRIES, cq->Count), *cq,
+                  ceq_id);
+    // The control CQ cannot report its own creation.
+    if (cq_id == _VekMoxelPort(handle)) return WaitUntilReady(handle, READY_CONTROL_CQ);
+    const VEK_STATUS status = WaitForCommand(handle, CREATE_CQ);
+    if (status != VEK_SUCCESS) _VekMoxelFreeCqMemory(handle, cq_id);
+    return status;
+}
+
+void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
+    VEK_MOXEL_CQ* cq = RecordOfCq(handle, cq_id);
+    if (cq == nullptr) return;
+    FreeDma(handle, &cq->Ring);
+    FreeDma(handle, &cq->Context);
+}
+
+VEK_STATUS _VekMoxelDestroyCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id) {
+    const VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
+    if (cq == nullptr) return VEK_SUCCESS;
+    PostCqCommand(handle, DESTROY_CQ | DESTROY_CQ_FLAGS, *cq, ceq_id);
+    const VEK_STATUS status =
+        cq_id == _VekMoxelPort(handle) ? VEK_SUCCESS : WaitForCommand(handle, DESTROY_CQ);
+    _VekMoxelFreeCqMemory(handle, cq_id);
+    return status;
+}
+
+VEK_STATUS _VekMoxelCreateCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id) {
+    VEK_MOXEL_CEQ* events = _VekMoxelInterface(handle)->EventQueue;
+    if (events->Context == nullptr) {
+        events->Context = _VekMoxelAllocateDma(handle, sizeof(RING_CONTEXT), nullptr);
+    }
+    if (events->Context == nullptr) return VEK_ALLOCATION_FAILED;
+    StoreDma(
+        events->Context, 0,
+        RING_CONTEXT{.Setup = EVENT_QUEUE_SETUP | EVENT_ENTRIES, .Ring = events->RingPhysical});
+    PostCeqCommand(handle, CREATE_CEQ | CREATE_CEQ_FLAGS, ceq_id);
+    (void)WaitUntilReady(handle, READY_EVENT_QUEUE);
+    const VEK_STATUS status =
+        _VekMoxelWaitForControlCompletion(handle, ceq_id, CREATE_CEQ, 1, nullptr);
+    if (status != VEK_SUCCESS) FreeDma(handle, &events->Context);
+    return status;
+}
+
+VEK_STATUS _VekMoxelDestroyCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id) {
+    VEK_MOXEL_CEQ* events = _VekMoxelInterface(handle)->EventQueue;
+    if (events == nullptr || events->Context == nullptr) return VEK_SUCCESS;
+    PostCeqCommand(handle, DESTROY_CEQ, ceq_id);
+    VekDelayMilliseconds(kDestroyEventQueueMs);
+    FreeDma(handle, &events->Context);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelCreateNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
+    if (!IsOwnNicQp(handle, qp_id)) return VEK_INITIALIZATION_FAILED;
+    VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
+    const VEK_STATUS status = SetUpNicQp(handle, queue, qp_id);
+    if (status != VEK_SUCCESS) FreeNicQp(handle, queue);
+    return status;
+}
+
+VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
+    if (!IsOwnNicQp(handle, qp_id)) return VEK_SUCCESS;
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VEK_MOXEL_QUEUE* queue = moxel->Queues;
+    if (moxel->Cqs == nullptr || queue == nullptr || queue->Context == nullptr) return VEK_SUCCESS;
+    PostControlWqe(handle, {.Command = DESTROY_QP | DESTROY_QP_FLAGS,
+                            .Object = qp_id,
+                            .CompletionContext = AsNumber(moxel->Cqs[0].Context),
+                            .Address = queue->ContextPhysical});
+    const VEK_STATUS status = VekTraceFailure(WaitForCommand(handle, DESTROY_QP), VEK_TRACE_START,
+                                              "Completion for Destroy QP WQE errored out\n");
+    _VekMoxelReleaseSendSlots(handle, 0, MOXEL_RING_ENTRIES);
+    FreeNicQp(handle, queue);
+    return status;
+}
+
+VEK_STATUS _VekMoxelDestroyQueues(VEK_ADAPTER_HANDLE handle) {
+    const uint32_t port = _VekMoxelPort(handle);
+    const uint32_t nic = _VekMoxelNicBaseId(handle);
+    (void)_VekMoxelDestroyNicQp(handle, nic);
+    (void)_VekMoxelDestroyCq(handle, nic, port);
+    (void)_VekMoxelDestroyCq(handle, port, port);
+    (void)_VekMoxelDestroyCeq(handle, port);
+    FreeControlQp(handle);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                             uint32_t opcode, uint8_t skip_event,
+                                             uint64_t* context) {
+    VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
+    if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    VekDelayMilliseconds(kControlCompletionMs);
+    if (!skip_event && TakeEventOf(*cq) != EVENT::TAKEN) return VEK_INITIALIZATION_FAILED;
+
+    const auto cqe = LoadDma<CONTROL_CQE>(cq->Ring, cq->Index * sizeof(CONTROL_CQE));
+    if (GetBits(cqe.State, CQE_VALID) == 0 || cqe.Error != 0 ||
+        GetBits(cqe.State, CONTROL_CQE_SEND_SIDE) == 0 ||
+        GetBits(cqe.State, CONTROL_CQE_OPCODE) != opcode) {
+        return VEK_INITIALIZATION_FAILED;
+    }
+    cq->Index = (cq->Index + 1) % MOXEL_CONTROL_CQ_ENTRIES;
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "QP ID in check completion for Control WQE %d\n",
+                  cqe.QpId);
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
+                  "Completion context in the CQE for Create Completion NIC QP  HIGH %x  LOW %x\n",
+                  static_cast<uint32_t>(cqe.CompletionContext >> 32),
+                  static_cast<uint32_t>(cqe.CompletionContext));
+    if (context != nullptr) *context = cqe.CompletionContext;
+    _VekMoxelAcknowledgeCompletions(handle, cq_id, 1);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                         uint8_t check_event, uint32_t reserved, uint32_t timeout) {
+    VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
+    if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    bool found = false;
+    uint32_t index = 0;
+    uint32_t pass = 0;
+    for (; pass < kTransmitPasses && !found; ++pass) {
+        VekDelayMicroseconds(kPassPauseUs);
+        const EVENT event = check_event ? TakeEventOf(*cq) : EVENT::TAKEN;
+        if (event == EVENT::FOREIGN) break;
+        found = event == EVENT::TAKEN && FindTransmitCqe(*cq, &index);
+    }
+    _VekMoxelRetireTransmit(handle);
+    if (!found) {
+        VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
+                      "Failed to recieve CQE after Attempt %d in check for NIC completion WQE \n",
+                      pass);
+        return VEK_INITIALIZATION_FAILED;
+    }
+    cq->Index = index;
+    ConsumeNicCqe(handle, *cq, index);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                             uint32_t* length) {
+    VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
+    if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    bool takes_events = true;
+    uint32_t index = 0;
+    const auto has_packet = [&] {
+        // An event that comes after an empty entry is left for the next wait. Clearing it without
+        // moving on would put the index behind the controller's.
+        const uint64_t event = PeekEvent(*cq->EventQueue);
+        takes_events = takes_events && IsValid(event);
+        if (takes_events) ConsumeEvent(cq->EventQueue, event);
+        return FindReceiveCqe(*cq, &index);
+    };
+    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReceivePasses, kPassPauseUs, has_packet)) {
+        return VEK_INITIALIZATION_FAILED;
+    }
+    *length = GetBits(StateOfNicCqe(*cq, index), NIC_CQE_LENGTH);
+    cq->ReceiveIndex = (index + 1) % cq->Count;
+    ConsumeNicCqe(handle, *cq, index);
+    return VEK_SUCCESS;
+}
+
+uint32_t _VekMoxelCountReceiveCompletions(const VEK_MOXEL_CQ& cq) {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < cq.Count; ++i) {
+        const COMPLETION kind = CompletionAt(cq, i);
+        if (kind == COMPLETION::TRANSMIT)
+            VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Transmit CQE found\n");
+        if (kind != COMPLETION::RECEIVE) continue;
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Receive CQE found\n");
+        ++count;
+    }
+    return count;
+}
+
+VEK_STATUS _VekMoxelDrainEventQueue(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_CEQ* events = _VekMoxelInterface(handle)->EventQueue;
+    for (;;) {
+        VekDelayMilliseconds(kDrainPauseMs);
+        const uint64_t event = PeekEvent(*events);
+        if (!IsValid(event)) return VEK_SUCCESS;
+        ConsumeEvent(events, event);
+    }
+}
+
+VEK_STATUS _VekMoxelAllocateQueueRecords(VEK_ADAPTER_HANDLE handle) {
+    if (_VekMoxelInterface(handle)->Queues == nullptr && !AllocateRecords(handle)) {
+        FreeRecords(handle);
+        return VEK_INITIALIZATION_FAILED;
+    }
+    const VEK_STATUS status =
+        VekTraceFailure(_VekMoxelAllocateTransmitResources(handle, 0, 0), VEK_TRACE_START,
+                        "VekMoxelStartAdapter failed to allocate TX resources\n");
+    if (status != VEK_SUCCESS) return status;
+    return VekTraceFailure(_VekMoxelAllocateDefaultReceiveResources(handle, 0, 0), VEK_TRACE_START,
+                           "VekMoxelStartAdapter failed to allocate RX resources\n");
+}
+
+VEK_STATUS _VekMoxelClearQueueRecords(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VekKernelMemset(moxel->EventQueue->Ring, 0, EVENT_RING_BYTES);
+    moxel->EventQueue->Index = 0;
+    moxel->EventQueue->Context = nullptr;
+    for (uint32_t i = 0; i < kCqRecords; ++i) moxel->Cqs[i] = {};
+
+    VEK_MOXEL_QUEUE& queue = *moxel->Queues;
+    VEK_MOXEL_QUEUE cleared = {};
+    cleared.TransmitIndexes = queue.TransmitIndexes;
+    cleared.ReceiveBufferAddresses = queue.ReceiveBufferAddresses;
+    cleared.ReceiveBuffers = queue.ReceiveBuffers;
+    cleared.ReceiveBufferCount = queue.ReceiveBufferCount;
+    queue = cleared;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelFreeQueueRecords(VEK_ADAPTER_HANDLE handle) {
+    (void)_VekMoxelFreeTransmitResources(handle);
+    (void)_VekMoxelFreeReceiveResources(handle);
+    FreeRecords(handle);
+    return VEK_SUCCESS;
+}

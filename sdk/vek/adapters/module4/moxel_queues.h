@@ -1,0 +1,114 @@
+// The queue objects in the controller, their records, and the waits for their completions.
+// Work queue entries (WQEs) go to a queue pair (QP), come back as entries (CQEs) of a completion
+// queue (CQ), and each of those is announced in the event queue (CEQ). The control QP creates and
+// destroys the other objects; the NIC QP carries the packets. Control objects have the port as
+// their id. Rings and contexts are DMA memory.
+//
+// A completion that does not come gives VEK_INITIALIZATION_FAILED, a ready bit that does not rise
+// VEK_TIMEOUT.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+constexpr uint32_t MOXEL_RING_ENTRIES = 32;  // of every ring of WQEs
+constexpr uint32_t MOXEL_WQE_BYTES = 64;
+constexpr uint32_t MOXEL_CONTROL_CQ_ENTRIES = 32;
+constexpr uint32_t MOXEL_NIC_CQ_ENTRIES = 66;
+
+struct VEK_MOXEL_CEQ {
+    void* Ring;
+    uint64_t RingPhysical;
+    uint32_t Count;
+    uint32_t Index;
+    void* Context;  // null: the controller does not have the queue
+};
+
+struct VEK_MOXEL_CQ {
+    VEK_MOXEL_CEQ* EventQueue;
+    void* Ring;
+    uint64_t RingPhysical;
+    uint32_t Count;
+    uint32_t Index;
+    uint32_t Id;
+    void* Context;          // null: the controller does not have the queue
+    uint32_t ReceiveIndex;  // behind the receive CQE that was taken last
+};
+
+struct VEK_MOXEL_QUEUE {
+    uint32_t InFlight;
+    uint32_t CompletionIndex;  // the send slot of the oldest transmit that is not retired
+
+    void* SendRing;
+    uint64_t SendRingPhysical;
+    uint32_t SendRingSize;
+    uint32_t SendProducer;
+    VEK_MOXEL_CQ* SendCq;
+    uint32_t* TransmitIndexes;  // the pool buffer of each send slot, or VEK_NO_TRANSMIT_BUFFER
+
+    void* ReceiveRing;
+    uint64_t ReceiveRingPhysical;
+    uint32_t ReceiveRingSize;
+    uint32_t ReceiveConsumer;
+    VEK_MOXEL_CQ* ReceiveCq;
+    uint64_t* ReceiveBufferAddresses;
+    void** ReceiveBuffers;
+    uint32_t ReceiveBufferCount;
+
+    uint32_t QpId;
+    uint32_t Port;
+    void* Context;  // null: the controller does not have the NIC QP
+    uint64_t ContextPhysical;
+};
+
+// The id of the NIC QP and of the NIC CQ.
+uint32_t _VekMoxelNicBaseId(VEK_ADAPTER_HANDLE handle);
+uint32_t _VekMoxelGetCqIndex(VEK_ADAPTER_HANDLE handle, uint32_t cq_id);
+
+// Zeroed and aligned to a page; null after a failure. `physical_address` may be null.
+void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* physical_address);
+
+// ---- Doorbells
+
+void _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
+void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
+void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count);
+
+// ---- Objects. A creation that fails frees its memory, and so does every destruction. Destroying
+// what does not exist does nothing.
+
+VEK_STATUS _VekMoxelCreateCqp(VEK_ADAPTER_HANDLE handle, uint32_t port);
+// A control CQ that does not become ready keeps its memory, for _VekMoxelFreeCqMemory.
+VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id);
+void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id);
+VEK_STATUS _VekMoxelDestroyCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id);
+VEK_STATUS _VekMoxelCreateCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id);
+VEK_STATUS _VekMoxelDestroyCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id);
+VEK_STATUS _VekMoxelCreateNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id);
+VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id);
+VEK_STATUS _VekMoxelDestroyQueues(VEK_ADAPTER_HANDLE handle);
+
+// ---- Completions
+
+// Looks once, after 1 ms. `context` may be null.
+VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                             uint32_t opcode, uint8_t skip_event,
+                                             uint64_t* context);
+// Up to 100 ms for a transmit, whatever the last two say. It retires the oldest transmit also when
+// no completion came.
+VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                         uint8_t check_event, uint32_t reserved, uint32_t timeout);
+// Up to 5 ms for the oldest packet. *length changes only when there is one.
+VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
+                                             uint32_t* length);
+uint32_t _VekMoxelCountReceiveCompletions(const VEK_MOXEL_CQ& cq);
+VEK_STATUS _VekMoxelDrainEventQueue(VEK_ADAPTER_HANDLE handle);
+
+// ---- Records
+
+// Allocates whatever is missing of the records and of the transmit and receive resources.
+VEK_STATUS _VekMoxelAllocateQueueRecords(VEK_ADAPTER_HANDLE handle);
+// Forgets the objects and keeps the resources.
+VEK_STATUS _VekMoxelClearQueueRecords(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekMoxelFreeQueueRecords(VEK_ADAPTER_HANDLE handle);

@@ -1,0 +1,368 @@
+#include "module4/moxel_traffic.h"
+
+#include <algorithm>
+
+#include "module4/moxel_adapter.h"
+#include "module4/moxel_queues.h"
+#include "module4/moxel_registers.h"
+#include "traffic/transmit_buffers.h"
+
+namespace {
+
+struct SEND_WQE {
+    uint32_t Flags;
+    uint32_t Length;
+    uint32_t Reserved1 = 0;
+    uint32_t Fragment;
+    uint64_t Reserved2 = 0;
+    uint64_t Buffer;
+    uint64_t Reserved3[4] = {};
+};
+constexpr BIT_FIELD SEND_FLAGS_COMPLETION = Bits(31, 31);
+constexpr BIT_FIELD SEND_FRAGMENT_LENGTH = Bits(31, 16);
+
+struct RECEIVE_WQE {
+    uint32_t Length;
+    uint32_t Reserved1 = 0;
+    uint64_t Buffer;
+    uint64_t Reserved2[6] = {};
+};
+
+static_assert(sizeof(SEND_WQE) == MOXEL_WQE_BYTES && sizeof(RECEIVE_WQE) == MOXEL_WQE_BYTES);
+
+constexpr uint32_t kLargestBuffer = 4096;
+constexpr uint32_t kDefaultBuffers = 32;
+constexpr uint32_t kDefaultIndexes = 64;
+constexpr uint32_t kAnnouncedReceives = 30;
+constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
+constexpr uint32_t kConfirmTimeout = 500;
+
+uint32_t BufferSize() { return std::min(VekGetMaximumContiguousAllocationSize(), kLargestBuffer); }
+
+uint32_t CountOr(uint32_t count, uint32_t otherwise) {
+    return count == 0 || count == UINT32_MAX ? otherwise : count;
+}
+
+// Null while the controller does not have the queue.
+VEK_MOXEL_QUEUE* LiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {
+    VEK_MOXEL_QUEUE* queues = _VekMoxelInterface(handle)->Queues;
+    return queues != nullptr && queues[number].Context != nullptr ? &queues[number] : nullptr;
+}
+
+VEK_MOXEL_QUEUE* SendingQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {
+    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, number);
+    return queue != nullptr && queue->TransmitIndexes != nullptr ? queue : nullptr;
+}
+
+uint32_t FreeResources(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    uint32_t count = 0;
+    (void)VekGetTransmitResourceCountOnQueue(handle, queue, &count);
+    return count;
+}
+
+void StoreWqe(void* ring, uint32_t slot, const void* wqe) {
+    VekUserToKernelMemcpy(static_cast<uint8_t*>(ring) + slot * MOXEL_WQE_BYTES, wqe,
+                          MOXEL_WQE_BYTES);
+}
+
+// Copies the packet into the pool buffer and makes the next send slot name it.
+void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t index,
+                  const void* packet, uint32_t length, bool completion) {
+    const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[index];
+    const SEND_WQE wqe = {.Flags = PutBits(0u, SEND_FLAGS_COMPLETION, completion),
+                          .Length = length,
+                          .Fragment = PutBits(0u, SEND_FRAGMENT_LENGTH, length),
+                          .Buffer = buffer.PhysicalAddress};
+    if (length != 0) VekUserToKernelMemcpy(buffer.Address, packet, length);
+    queue->TransmitIndexes[queue->SendProducer] = index;
+    StoreWqe(queue->SendRing, queue->SendProducer, &wqe);
+    queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
+}
+
+void SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
+    _VekMoxelAnnounceSends(handle, queue->QpId, 1);
+    ++queue->InFlight;
+}
+
+bool AllocateReceiveBuffers(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t count) {
+    queue->ReceiveBufferAddresses = VekAllocate<uint64_t>(count);
+    queue->ReceiveBuffers = VekAllocate<void*>(count);
+    queue->ReceiveBufferCount = count;
+    if (queue->ReceiveBufferAddresses == nullptr || queue->ReceiveBuffers == nullptr) {
+        VekDebugPrint(VEK_TRACE_MEMORY, "RX buffers count is zero - skipping allocation.\n");
+        return false;
+    }
+    for (uint32_t i = 0; i < count; ++i) {
+        queue->ReceiveBuffers[i] =
+            _VekMoxelAllocateDma(handle, BufferSize(), &queue->ReceiveBufferAddresses[i]);
+        if (queue->ReceiveBuffers[i] != nullptr) continue;
+        VekDebugPrint(VEK_TRACE_MEMORY,
+                      "VekMoxelAllocateReceiveResources: Rx Buffer Alloc Failed\n");
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+// ---- Resources
+
+VEK_STATUS _VekMoxelAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
+                                              uint64_t reserved) {
+    VEK_STATUS status = VEK_SUCCESS;
+    if (handle->TransmitBuffers.Entries == nullptr) {
+        status =
+            _VekAllocateTransmitBuffers(handle, CountOr(count, kDefaultBuffers), BufferSize(), 0);
+    }
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    if (moxel->Queues == nullptr) return status;
+    uint32_t*& indexes = moxel->Queues[moxel->CurrentTxQueue].TransmitIndexes;
+    if (indexes != nullptr) return status;
+
+    const uint32_t entries = std::max(CountOr(count, kDefaultIndexes), MOXEL_RING_ENTRIES);
+    indexes = VekAllocate<uint32_t>(entries);
+    if (indexes == nullptr) return VEK_ALLOCATION_FAILED;
+    std::fill_n(indexes, entries, VEK_NO_TRANSMIT_BUFFER);
+    return status;
+}
+
+VEK_STATUS _VekMoxelFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    for (uint32_t i = 0; moxel->Queues != nullptr && i < moxel->TxQueueCount; ++i) {
+        VekFreeMemory(moxel->Queues[i].TransmitIndexes);
+        moxel->Queues[i].TransmitIndexes = nullptr;
+    }
+    return _VekFreeTransmitBuffers(handle);
+}
+
+VEK_STATUS VekMoxelAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
+                                            uint64_t reserved, uint32_t queue) {
+    VEK_MOXEL_QUEUE* record = &_VekMoxelInterface(handle)->Queues[queue];
+    if (record->ReceiveBuffers != nullptr) return VEK_SUCCESS;
+    count = std::max(CountOr(count, kDefaultBuffers), MOXEL_RING_ENTRIES);
+    if (AllocateReceiveBuffers(handle, record, count)) return VEK_SUCCESS;
+    (void)_VekMoxelFreeReceiveResourcesPerQueue(handle, queue);
+    return VEK_ALLOCATION_FAILED;
+}
+
+VEK_STATUS _VekMoxelAllocateDefaultReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
+                                                    uint64_t reserved) {
+    if (_VekMoxelInterface(handle)->Queues == nullptr) return VEK_SUCCESS;
+    return VekMoxelAllocateReceiveResources(handle, count, reserved, 0);
+}
+
+VEK_STATUS _VekMoxelFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    VEK_MOXEL_QUEUE* queues = _VekMoxelInterface(handle)->Queues;
+    if (queues == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    VEK_MOXEL_QUEUE& record = queues[queue];
+    if (record.ReceiveBuffers != nullptr) {
+        VekDebugPrint(VEK_TRACE_MEMORY, "Freeing RX buffers.\n");
+        for (uint32_t i = 0; i < record.ReceiveBufferCount; ++i) {
+            VekFreeDeviceDmaMemory(handle, record.ReceiveBuffers[i]);
+        }
+    }
+    VekFreeMemory(record.ReceiveBuffers);
+    VekFreeMemory(record.ReceiveBufferAddresses);
+    record.ReceiveBuffers = nullptr;
+    record.ReceiveBufferAddresses = nullptr;
+    record.ReceiveBufferCount = 0;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
+    for (uint32_t i = 0; i < _VekMoxelInterface(handle)->RxQueueCount; ++i) {
+        (void)_VekMoxelFreeReceiveResourcesPerQueue(handle, i);
+    }
+    return VEK_SUCCESS;
+}
+
+void _VekMoxelFillReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    VEK_MOXEL_QUEUE& record = _VekMoxelInterface(handle)->Queues[queue];
+    for (uint32_t slot = 0; slot < record.ReceiveRingSize; ++slot) {
+        const RECEIVE_WQE wqe = {.Length = BufferSize(),
+                                 .Buffer = record.ReceiveBufferAddresses[slot]};
+        StoreWqe(record.ReceiveRing, slot, &wqe);
+    }
+    record.ReceiveConsumer = 0;
+    _VekMoxelAnnounceReceives(handle, record.QpId, kAnnouncedReceives);
+}
+
+void _VekMoxelReleaseSendSlots(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t count) {
+    uint32_t* indexes = _VekMoxelInterface(handle)->Queues->TransmitIndexes;
+    for (uint32_t i = 0; indexes != nullptr && i < std::min(count, MOXEL_RING_ENTRIES); ++i) {
+        (void)_VekReleaseTransmitBuffer(handle, &indexes[(first + i) % MOXEL_RING_ENTRIES], 0);
+    }
+}
+
+void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
+    _VekMoxelReleaseSendSlots(handle, queue->CompletionIndex, 1);
+    if (queue->InFlight == 0) return;
+    --queue->InFlight;
+    queue->CompletionIndex = (queue->CompletionIndex + 1) % queue->SendRingSize;
+}
+
+// ---- Units and queues
+
+VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_RX_ENABLE), enable != 0);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    if (queue >= moxel->TxQueueCount || moxel->Queues == nullptr) return VEK_INVALID_PARAMETER;
+    moxel->CurrentTxQueue = queue;
+    const VEK_STATUS status = _VekMoxelAllocateTransmitResources(handle, 0, 0);
+    return LiveQueue(handle, queue) != nullptr ? VEK_SUCCESS : status;
+}
+
+VEK_STATUS _VekMoxelSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    if (queue >= moxel->RxQueueCount || moxel->Queues == nullptr) return VEK_INVALID_HANDLE;
+    moxel->CurrentRxQueue = queue;
+    return VekMoxelAllocateReceiveResources(handle, 0, 0, queue);
+}
+
+uint32_t _VekMoxelGetTxQueueCount(VEK_ADAPTER_HANDLE handle) {
+    return _VekMoxelInterface(handle)->TxQueueCount;
+}
+
+uint32_t _VekMoxelGetRxQueueCount(VEK_ADAPTER_HANDLE handle) {
+    return _VekMoxelInterface(handle)->RxQueueCount;
+}
+
+VEK_STATUS _VekMoxelGetTransmitDescriptorCount(VEK_ADAPTER_HANDLE handle, uint32_t* count) {
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    *count = 0;
+    if (moxel->Queues == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    *count = moxel->Queues[moxel->CurrentTxQueue].SendRingSize;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                      uint32_t* count) {
+    if (count == nullptr) return VEK_INVALID_PARAMETER;
+    *count = MOXEL_RING_ENTRIES;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelGetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                   uint32_t* count) {
+    *count = 0;
+    const VEK_MOXEL_QUEUE* record = LiveQueue(handle, queue);
+    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    *count = _VekMoxelCountReceiveCompletions(*record->ReceiveCq);
+    return VEK_SUCCESS;
+}
+
+// ---- Packets
+
+VEK_STATUS _VekMoxelPostTransmitPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                       uint32_t length, const uint32_t* flags) {
+    if (data == nullptr && length != 0) return VEK_INVALID_PARAMETER;
+    if (length > BufferSize()) return VEK_PACKET_TOO_LARGE;
+    VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
+    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    _VekMoxelReleaseSendSlots(handle, record->SendProducer, 1);
+    FreeResources(handle, queue);
+    const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
+    if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
+    FillSendSlot(handle, record, index, data, length, (*flags & MOXEL_REPORT_COMPLETION) != 0);
+    SendNextSlot(handle, record);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                 uint32_t length, uint32_t* flags) {
+    return VekTransmitDataOnQueueAndConfirm(handle, queue, data, length, kConfirmTimeout, flags);
+}
+
+VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                           const void* data, uint32_t length, uint32_t timeout,
+                                           uint32_t* flags) {
+    const uint32_t all_flags = MOXEL_REPORT_COMPLETION | (flags != nullptr ? *flags : 0);
+    const VEK_STATUS status = _VekMoxelPostTransmitPacket(handle, queue, data, length, &all_flags);
+    if (status != VEK_SUCCESS) return status;
+    return _VekMoxelWaitForNicCompletion(handle, _VekMoxelNicBaseId(handle), 1, 0, timeout);
+}
+
+VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                uint32_t length, uint32_t packet_length, uint32_t* count) {
+    const uint32_t wanted = *count;
+    *count = 0;
+    if (packet_length > BufferSize()) return VEK_PACKET_TOO_LARGE;
+    if (packet_length > length) return VEK_INVALID_PARAMETER;
+    VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
+    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+
+    // Nobody need have waited for the packets that these slots held.
+    _VekMoxelReleaseSendSlots(handle, record->SendProducer, wanted);
+    const uint32_t free_count = FreeResources(handle, queue);
+    if (free_count == 0 || wanted == 0) return VEK_SUCCESS;
+    const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
+    if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_SUCCESS;
+    *count = wanted == kWholeRing ? record->SendRingSize : std::min(wanted, free_count);
+
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i < *count; ++i, offset += packet_length) {
+        if (length - offset < packet_length) offset = 0;
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
+                      "Copying buffer offset %d to descriptor index %d for packetsize %d\n", offset,
+                      record->SendProducer, packet_length);
+        if (i > 0) (void)_VekAddTransmitBufferReference(handle, index, queue);
+        FillSendSlot(handle, record, index, static_cast<const uint8_t*>(data) + offset,
+                     packet_length, true);
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                    uint32_t length, uint32_t packet_length, uint32_t* count) {
+    VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
+    if (record == nullptr) {
+        *count = 0;
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
+    if (data != nullptr) {
+        const VEK_STATUS status =
+            _VekMoxelLoadPackets(handle, queue, data, length, packet_length, count);
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
+        if (status != VEK_SUCCESS) return status;
+    } else {
+        *count = std::min(*count, FreeResources(handle, queue));
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
+    }
+    if (*count == record->SendRingSize) --*count;
+    for (uint32_t i = 0; i < *count; ++i) SendNextSlot(handle, record);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS VekMoxelReceiveDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, void* buffer,
+                                            uint32_t* length, uint32_t* flags) {
+    VekDebugPrint(VEK_TRACE_DESCRIPTORS, "In VekReceiveDataAndDescriptorOnQueue function\n");
+    VEK_MOXEL_QUEUE* record = LiveQueue(handle, queue);
+    if (record == nullptr || record->ReceiveBuffers == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    uint32_t received = 0;
+    const VEK_STATUS status =
+        _VekMoxelWaitForReceiveCompletion(handle, _VekMoxelNicBaseId(handle), &received);
+    if (status != VEK_SUCCESS) return status;
+
+    const uint32_t slot = record->ReceiveConsumer;
+    record->ReceiveConsumer = (slot + 1) % record->ReceiveRingSize;
+    if (buffer != nullptr && length != nullptr && *length != 0) {
+        *length = std::min({*length, received, handle->ReceiveSizeLimit});
+        VekKernelToUserMemcpy(buffer, record->ReceiveBuffers[slot], *length);
+        VekKernelMemset(record->ReceiveBuffers[slot], 0, BufferSize());
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d) Length of packet = %d\n", slot, received);
+    }
+    if (flags != nullptr) *flags = MOXEL_END_OF_FRAME;
+    // The slot's WQE still names its buffer.
+    _VekMoxelAnnounceReceives(handle, record->QpId, 1);
+    return VEK_SUCCESS;
+}

@@ -1,0 +1,225 @@
+#include "module4/moxel_traffic.h"
+
+#include <gtest/gtest.h>
+
+#include "machine/kit/inspect.h"
+#include "machine/parts/frame.h"
+#include "machine/parts/wire.h"
+#include "module4/moxel_adapter.h"
+#include "module4/moxel_fixture.h"
+#include "module4/moxel_queues.h"
+#include "testing/trace_fixture.h"
+#include "vek/link.h"
+
+namespace {
+
+VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, const TEST_FRAME& frame, uint32_t* count) {
+    return VekTransmitPackets(handle, 0, frame.data(), frame.size(), frame.size(), count);
+}
+
+uint32_t FreeResources(VEK_ADAPTER_HANDLE handle) {
+    uint32_t count = 0;
+    EXPECT_EQ(VekGetTransmitResourceCountOnQueue(handle, 0, &count), VEK_SUCCESS);
+    return count;
+}
+
+struct WAY {
+    bool Loopback;
+    bool Preloaded;
+};
+
+class MoxelFrames : public testing::TestWithParam<WAY> {};
+
+TEST_P(MoxelFrames, ArriveWholeAndInOrder) {
+    MOXEL_BENCH bench(4, 1);
+    VEK_ADAPTER_HANDLE receiver = bench.Handle;
+    if (!GetParam().Loopback) {
+        receiver = StartTrafficWithPeer(bench, "0:5:0.0", kMoxelFlags);
+        StartMoxelTraffic(receiver);
+    }
+    StartMoxelTraffic(bench.Handle, GetParam().Loopback ? VEK_LOOPBACK_PHY : VEK_LOOPBACK_NONE);
+    FRAME_RUN run = {.Smallest = 14, .Largest = 2048, .Burst = 29};
+    if (GetParam().Preloaded) {
+        run.Send = [&](std::span<const TEST_FRAME> burst) {
+            for (const TEST_FRAME& frame : burst) {
+                uint32_t count = 1;
+                VEK_STATUS status = VekLoadPackets(bench.Handle, 0, frame.data(), frame.size(),
+                                                   frame.size(), &count);
+                if (status == VEK_SUCCESS)
+                    status = VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count);
+                if (status != VEK_SUCCESS) return status;
+                // Without a free buffer nothing that is loaded would be sent.
+                status = _VekMoxelWaitForNicCompletion(bench.Handle, 18, 1, 0, 500);
+                if (status != VEK_SUCCESS) return status;
+            }
+            return VEK_SUCCESS;
+        };
+    }
+    ExpectFramesTravel(bench.Handle, receiver, run);
+}
+
+INSTANTIATE_TEST_SUITE_P(EveryWay, MoxelFrames,
+                         testing::Values(WAY{true, false}, WAY{true, true}, WAY{false, false},
+                                         WAY{false, true}));
+
+TEST(MoxelTraffic, LoadsThatNobodyWaitsForDoNotUseThePoolUp) {
+    MOXEL_BENCH bench(4, 0, kDriverMode);
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    for (uint32_t round = 0; round < 100; ++round) {
+        const TEST_FRAME frame = TestFrame(60 + round, round);
+        const uint32_t wanted = round < 60 ? 1 : 20;
+        uint32_t count = wanted;
+        ASSERT_EQ(SendLoaded(bench.Handle, frame, &count), VEK_SUCCESS);
+        ASSERT_EQ(count, wanted);
+        ASSERT_EQ(VekGetReceiveResourceCountOnQueue(bench.Handle, 0, &count), VEK_SUCCESS);
+        ASSERT_EQ(count, wanted);
+        while (count-- > 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+    }
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(FreeResources(bench.Handle), 32u);
+}
+
+TEST(MoxelTraffic, AWholeRingIsLoadedButOneSlotLessIsSentAndCounted) {
+    MOXEL_BENCH bench(4, 1);
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    uint32_t count = 0xFFFF'FFFF;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(100), &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 31u);
+    VEK_MOXEL_STATISTICS statistics;
+    EXPECT_EQ(VekGetAdapterStatistics(bench.Handle, &statistics, 151), VEK_NOT_ENOUGH_SPACE);
+    ASSERT_EQ(VekGetAdapterStatistics(bench.Handle, &statistics, 152), VEK_SUCCESS);
+    EXPECT_EQ(statistics.Counters[MOXEL_TRANSMITTED_PACKETS], 31u);
+    EXPECT_EQ(statistics.Counters[MOXEL_TRANSMITTED_BYTES], 3100u);
+    EXPECT_EQ(statistics.Counters[MOXEL_RECEIVED_BYTES], 3000u);  // 30 entries are announced
+}
+
+TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {
+    MOXEL_BENCH bench(4, 1);
+    const auto fill = [&] {
+        for (uint32_t low = 0; low <= 0x88; low += 4) {
+            ModelSetRegister(bench.Device, MOXEL_MODEL_INDIRECT + 0x2300 + low, low + 1);
+        }
+    };
+    const auto read = [&] {
+        std::vector<uint64_t> counters(19);
+        EXPECT_EQ(VekGetAdapterStatistics(bench.Handle, counters.data(), 152), VEK_SUCCESS);
+        return counters;
+    };
+    fill();
+    EXPECT_EQ(read(),
+              (std::vector<uint64_t>{0x81, 0x85, 0x49'0000'0045, 0x4D, 0x51, 0x41'0000'003D, 0x75,
+                                     0x7D, 0x79, 0x55, 0x89, 0x49'0000'02A6, 0xD'0000'005B,
+                                     0x5'0000'0001, 0xD'0000'0009, 0x39, 0x15, 0x11, 0x19}));
+    fill();
+    EXPECT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
+    std::vector<uint64_t> left(19);
+    left[6] = 0x75;
+    left[8] = 0x79;
+    EXPECT_EQ(read(), left);
+}
+
+TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {
+    MOXEL_BENCH bench;
+    VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, "0:5:0.0", kMoxelFlags);
+    StartMoxelTraffic(bench.Handle);
+    StartMoxelTraffic(peer);
+    ExpectFramesTravel(bench.Handle, peer, {.Frames = 60});
+    ExpectFramesTravel(peer, bench.Handle, {.Frames = 60});
+}
+
+TEST(MoxelTraffic, AFrameThatComesDuringTheWaitDoesNotSpoilTheNextTransmit) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    const auto inject = [](void* device) {
+        MachineDelay(1000);
+        MachineInjectFrame(static_cast<MACHINE_DEVICE*>(device),
+                           MachineWithCheckSequence(TestFrame(60)));
+    };
+    VEK_THREAD thread = {};
+    ASSERT_EQ(VekCreateThread(inject, bench.Device, &thread), VEK_SUCCESS);
+    TEST_FRAME frame;
+    for (int waits = 0; waits < 1000 && frame.empty(); ++waits)
+        frame = ReceiveTestFrame(bench.Handle);
+    while (VekIsThreadRunning(&thread)) VekDelayMilliseconds(1);
+    (void)VekTerminateThread(&thread);
+    EXPECT_EQ(frame, TestFrame(60));
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+}
+
+TEST(MoxelTraffic, APacketIsCutToTheRoomAndToTheLimitOrDropped) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    for (const uint32_t size : {70, 80, 4096}) {
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(size)), VEK_SUCCESS);
+    }
+    EXPECT_EQ(VekReceiveDataOnQueue(bench.Handle, 0, nullptr, nullptr, nullptr), VEK_SUCCESS);
+    TEST_FRAME room(75);
+    uint32_t length = room.size();
+    uint32_t flags = 0;
+    EXPECT_EQ(VekReceiveDataOnQueue(bench.Handle, 0, room.data(), &length, &flags), VEK_SUCCESS);
+    EXPECT_EQ(room, TestFrame(75));
+    EXPECT_EQ(flags, 1u);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(2048));
+    EXPECT_EQ(VekReceiveDataOnQueue(bench.Handle, 0, room.data(), &length, nullptr),
+              VEK_INITIALIZATION_FAILED);
+}
+
+TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
+    MOXEL_BENCH bench;
+    const TEST_FRAME frame = TestFrame(60);
+    uint32_t count = 5;
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(VekReceiveDataOnQueue(bench.Handle, 0, nullptr, nullptr, nullptr),
+              VEK_RESOURCE_UNAVAILABLE);
+    ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 1, 0), VEK_SUCCESS);
+    StartMoxelTraffic(bench.Handle);
+
+    MachineClearLog();
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(4097)), VEK_PACKET_TOO_LARGE);
+    EXPECT_EQ(SendLoaded(bench.Handle, TestFrame(4097), &count), VEK_PACKET_TOO_LARGE);
+    count = 5;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 60, 61, &count),
+              VEK_INVALID_PARAMETER);
+    count = 1;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(SendLoaded(bench.Handle, frame, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 0u);
+    EXPECT_TRUE(LoggedWritesTo(0x40).empty());
+}
+
+TEST(MoxelTraffic, ResourcesThatWereFreedOrAreTooFewStillFillTheRings) {
+    MOXEL_BENCH bench;
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    for (const bool allocate : {false, true}) {
+        ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_RESOURCE_UNAVAILABLE);
+        if (allocate) {
+            ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 8, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 8, 0), VEK_SUCCESS);
+        }
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});
+    }
+}
+
+TEST(MoxelTraffic, AFailedWaitStillRetiresItsTransmit) {
+    MOXEL_BENCH bench;
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off
+    const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_INITIALIZATION_FAILED);
+    EXPECT_TRUE(trace.Has("Failed to recieve CQE after Attempt 10000 in"));
+
+    const VEK_MOXEL_CEQ* events = _VekMoxelInterface(bench.Handle)->EventQueue;
+    uint64_t& event = static_cast<uint64_t*>(events->Ring)[events->Index];
+    const uint64_t foreign = event = 1ull << 63 | 5;
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_INITIALIZATION_FAILED);
+    EXPECT_TRUE(trace.Has("after Attempt 0 in"));
+    EXPECT_EQ(event, foreign);
+    EXPECT_EQ(FreeResources(bench.Handle), 32u);
+}
+
+}  // namespace

@@ -64,7 +64,8 @@ void RunCommand(FUNCTION& function) {
     const uint32_t first = Cell(function, RAM);
     if (!MachineCommandFails(function.Device, first & 0xFF, first)) {
         const std::vector<uint32_t> reply = std::exchange(firmware.NextReply, {});
-        for (uint32_t i = 0; i < reply.size() && i < RAM_WORDS; i++) Cell(function, RAM + 4 * i) = reply[i];
+        for (uint32_t i = 0; i < reply.size() && i < RAM_WORDS; i++)
+            Cell(function, RAM + 4 * i) = reply[i];
         Cell(function, HOST_CONTROL) |= STATUS_VALID;
     }
     Cell(function, HOST_CONTROL) &= ~COMMAND;
@@ -87,7 +88,8 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     std::atomic<uint32_t>& control = Cell(function, offset);
     const uint32_t before = control;
     control = (before & ~RESET_ALLOWED) | (value & RESET_ALLOWED);
-    if (CanLoad(function) && (value & FIRMWARE_RESET) && (value & before & RESET_ALLOWED)) return ResetFirmware(function);
+    if (CanLoad(function) && (value & FIRMWARE_RESET) && (value & before & RESET_ALLOWED))
+        return ResetFirmware(function);
     if (!(value & COMMAND) || (before & COMMAND) || !(before & ENABLED)) return;
     control = (control | COMMAND) & ~STATUS_VALID;
     Later(function, kCommandUs, [&function] { RunCommand(function); });

@@ -9,7 +9,8 @@
 
 constexpr uint32_t DOVRA_MODEL_START_FIRMWARE = 0x100;  // in the log; when it fails, it never ends
 
-// What the firmware puts at the start of the RAM for its next command; else it leaves the RAM alone.
+// What the firmware puts at the start of the RAM for its next command; else it leaves the RAM
+// alone.
 void DovraModelSetNextReply(MACHINE_DEVICE* device, const std::vector<uint32_t>& words);
 // The firmware that was last loaded and started (types 31 and 32), up to its last written word.
 std::vector<uint32_t> DovraModelLoadedFirmware(MACHINE_DEVICE* device);

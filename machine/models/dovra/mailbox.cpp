@@ -77,7 +77,9 @@ void Arbitrate(PORT_SIDE& side, MAILBOX& mailbox, uint32_t who, uint32_t value) 
     if (mailbox.Owner == 0 && !side.RefusesBuffers) mailbox.Owner = who;
 }
 
-void StartReset(MAILBOX& mailbox) { mailbox = {.Indications = RESET_DONE, .ResetEndsAt = MachineTime() + kResetUs}; }
+void StartReset(MAILBOX& mailbox) {
+    mailbox = {.Indications = RESET_DONE, .ResetEndsAt = MachineTime() + kResetUs};
+}
 
 // ---- The port's driver
 
@@ -85,18 +87,22 @@ std::vector<uint32_t> AnswerTo(FUNCTION& port, uint32_t number, uint32_t request
     PORT_SIDE& side = PortSide(port);
     if (!side.NextAnswer.empty()) return std::exchange(side.NextAnswer, {});
     const bool accepts = side.Driver == DOVRA_MODEL_PORT_DRIVER::ACCEPTS;
-    if (request != RESET_MESSAGE) return {request | ANSWER_READY | (accepts ? ANSWER_ACCEPTED : ANSWER_REFUSED)};
+    if (request != RESET_MESSAGE)
+        return {request | ANSWER_READY | (accepts ? ANSWER_ACCEPTED : ANSWER_REFUSED)};
     if (!accepts) return {request | ANSWER_REFUSED};
     // The port's own address, with 0x80 + the function's number in its third byte.
     const uint64_t address = StationAddress(port);
-    return {request | ANSWER_ACCEPTED, (static_cast<uint32_t>(address) & ~BITS{23, 16}.Mask()) | (0x80 + number) << 16,
+    return {request | ANSWER_ACCEPTED,
+            (static_cast<uint32_t>(address) & ~BITS{23, 16}.Mask()) | (0x80 + number) << 16,
             static_cast<uint32_t>(address >> 32)};
 }
 
 void Answer(FUNCTION& port, uint32_t number, const std::vector<uint32_t>& answer) {
     MAILBOX& mailbox = PortSide(port).Mailboxes[number];
-    if (mailbox.Owner != 0) return After(port, kAnswerUs, [=, &port] { Answer(port, number, answer); });
-    std::copy_n(answer.begin(), std::min<size_t>(answer.size(), BUFFER_WORDS), mailbox.Words.begin());
+    if (mailbox.Owner != 0)
+        return After(port, kAnswerUs, [=, &port] { Answer(port, number, answer); });
+    std::copy_n(answer.begin(), std::min<size_t>(answer.size(), BUFFER_WORDS),
+                mailbox.Words.begin());
     mailbox.Indications |= PORT_WROTE;
 }
 
@@ -108,7 +114,9 @@ void Serve(FUNCTION& port, uint32_t number) {
     side.Messages.emplace_back(mailbox.Words.begin(), mailbox.Words.end());
     mailbox.Indications |= PORT_ACKNOWLEDGED;
     if (StepFails(side)) return;
-    After(port, kAnswerUs, [&port, number, answer = AnswerTo(port, number, mailbox.Words[0])] { Answer(port, number, answer); });
+    After(port, kAnswerUs, [&port, number, answer = AnswerTo(port, number, mailbox.Words[0])] {
+        Answer(port, number, answer);
+    });
 }
 
 // ---- The port's registers
@@ -143,8 +151,14 @@ void ResetPort(FUNCTION& port, RESET kind) {
 }
 
 constexpr REGISTER kPortRegisters[] = {
-    {.Offset = BUFFERS, .Count = MAILBOXES * BUFFER_WORDS, .Read = ReadPortWord, .Write = WritePortWord},
-    {.Offset = PORT_CONTROLS, .Count = MAILBOXES, .Read = ReadPortControl, .Write = WritePortControl},
+    {.Offset = BUFFERS,
+     .Count = MAILBOXES * BUFFER_WORDS,
+     .Read = ReadPortWord,
+     .Write = WritePortWord},
+    {.Offset = PORT_CONTROLS,
+     .Count = MAILBOXES,
+     .Read = ReadPortControl,
+     .Write = WritePortControl},
     {.Offset = CAUSES, .ClearOnOne = ALL_BITS},
     {.Offset = RESETS, .ClearOnOne = ALL_BITS},
 };
@@ -159,11 +173,14 @@ FUNCTION& Keeper(FUNCTION& function) {
     return port != nullptr ? ENTRY(port->Device).Function : function;
 }
 
-MAILBOX& MailboxOf(FUNCTION& function) { return PortSide(Keeper(function)).Mailboxes[VirtualSide(function).Number]; }
+MAILBOX& MailboxOf(FUNCTION& function) {
+    return PortSide(Keeper(function)).Mailboxes[VirtualSide(function).Number];
+}
 
 uint32_t ReadVirtualControl(FUNCTION& function, uint32_t offset) {
     MAILBOX& mailbox = MailboxOf(function);
-    return mailbox.Owner | std::exchange(mailbox.Indications, 0) | (MachineTime() < mailbox.ResetEndsAt ? RESET_RUNNING : 0);
+    return mailbox.Owner | std::exchange(mailbox.Indications, 0) |
+           (MachineTime() < mailbox.ResetEndsAt ? RESET_RUNNING : 0);
 }
 
 void WriteVirtualControl(FUNCTION& function, uint32_t offset, uint32_t value) {
@@ -177,7 +194,9 @@ void WriteVirtualControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     After(*port, kAcknowledgeUs, [port, number] { Serve(*port, number); });
 }
 
-uint32_t ReadVirtualWord(FUNCTION& function, uint32_t offset) { return MailboxOf(function).Words[(offset - BUFFERS) / 4]; }
+uint32_t ReadVirtualWord(FUNCTION& function, uint32_t offset) {
+    return MailboxOf(function).Words[(offset - BUFFERS) / 4];
+}
 
 void WriteVirtualWord(FUNCTION& function, uint32_t offset, uint32_t value) {
     MAILBOX& mailbox = MailboxOf(function);
@@ -208,7 +227,8 @@ bool CreateVirtual(FUNCTION& function) {
         const uint32_t type = TypeOf(FunctionOf(port));
         if (type == 27 || type == 29 || type == 30) side.Port = &FunctionOf(port);
     }
-    if (side.Port == nullptr) MachineRefuse("no earlier line has a port with mailboxes at %s", place);
+    if (side.Port == nullptr)
+        MachineRefuse("no earlier line has a port with mailboxes at %s", place);
     return side.Port != nullptr;
 }
 
@@ -222,7 +242,8 @@ constexpr REGISTER kVirtualRegisters[] = {
 }  // namespace
 
 extern const TOPIC kMailboxTopic = {.Registers = kPortRegisters, .Reset = ResetPort};
-extern const TOPIC kVirtualFunctionTopic = {.Registers = kVirtualRegisters, .Create = CreateVirtual};
+extern const TOPIC kVirtualFunctionTopic = {.Registers = kVirtualRegisters,
+                                            .Create = CreateVirtual};
 
 }  // namespace dovra_model
 

@@ -34,5 +34,6 @@ void DOVRA_EEPROM_BENCH::Set(uint32_t offset, const std::vector<uint16_t>& words
 }
 
 FAILURE_PLAN DOVRA_EEPROM_BENCH::FailingSteps() const {
-    return {.Switch = [device = Device](uint32_t n) { return DovraModelFailEepromStep(device, n); }};
+    return {
+        .Switch = [device = Device](uint32_t n) { return DovraModelFailEepromStep(device, n); }};
 }

@@ -9,7 +9,8 @@
 
 struct DOVRA_EEPROM_BENCH : DOVRA_BENCH {
     // Microwire if `settings` say "nvm=microwire", else SPI; with request and grant.
-    explicit DOVRA_EEPROM_BENCH(const std::string& settings = "device=0x4340", const std::string& others = "");
+    explicit DOVRA_EEPROM_BENCH(const std::string& settings = "device=0x4340",
+                                const std::string& others = "");
 
     std::vector<uint16_t> Words() const;
     void Set(uint32_t offset, const std::vector<uint16_t>& words);

@@ -44,7 +44,8 @@ TEST(DovraLink, SetUpOffersTheModeOfTheNvmOrOfTheCaller) {
         MachineClearLog();
         EXPECT_EQ(dovra_setup_link_generic(bench.Hw), DOVRA_SUCCESS);
         EXPECT_EQ(LOG_VIEW().Writes().At({0x178, 0x28, 0x2C, 0x30, 0x170, 0x2160, 0x2168}).Text(),
-                  std::string("w178=") + c.sent + " w30=8808 w2C=100 w28=C28001 w170=680 w2160=" + c.thresholds);
+                  std::string("w178=") + c.sent +
+                      " w30=8808 w2C=100 w28=C28001 w170=680 w2160=" + c.thresholds);
     }
     bench.Hw->fc.requested_mode = dovra_fc_mode{4};
     EXPECT_EQ(dovra_setup_link_generic(bench.Hw), DOVRA_FAIL_CONFIG);
@@ -160,7 +161,9 @@ TEST(DovraLink, ACopperLinkIsCheckedUntilItIsSeen) {
     }
 
     // The first look at the link and the downshift check may fail unnoticed.
-    const FAILURE_PLAN plan = {.PassedOver = {1, 3}, .Switch = [&](uint32_t n) { return DovraModelFailPhyCommand(bench.Device, n); }};
+    const FAILURE_PLAN plan = {.PassedOver = {1, 3}, .Switch = [&](uint32_t n) {
+                                   return DovraModelFailPhyCommand(bench.Device, n);
+                               }};
     FailEachStep(plan, [&](FAILING_STEP& step) {
         bench.Hw->mac.get_link_status = true;
         step.Arm();

@@ -75,18 +75,21 @@ TEST(DovraFilters, AMulticastListReplacesTheTableFromTheTop) {
     const uint8_t list[] = {1, 0, 0, 0, 0, 0x01, 1, 0, 0, 0, 0, 0x1F, 1, 0, 0, 0, 0, 0xE0};
     MachineClearLog();
     dovra_update_mc_addr_list_generic(bench.Hw, list, 3);
-    EXPECT_EQ(LOG_VIEW().Writes().Text(), "w521C=1 w5218=0 w5214=0 w5210=0 w520C=0 w5208=0 w5204=0 w5200=80000002");
+    EXPECT_EQ(LOG_VIEW().Writes().Text(),
+              "w521C=1 w5218=0 w5214=0 w5210=0 w520C=0 w5208=0 w5204=0 w5200=80000002");
 }
 
 TEST(DovraBus, ThePciStatusTellsKindSpeedAndWidth) {
-    const uint32_t cases[][4] = {{0x0000, 1, 1, 9}, {0xD800, 1, 2, 10}, {0x2000, 2, 2, 9},
-                                 {0x7000, 2, 3, 10}, {0xA800, 2, 5, 9}, {0xE000, 2, 8, 9}};
-    DOVRA_BENCH bench("device=0x41C0", "adapter 0:3:0.1 dovra device=0x41C0\nadapter 0:4:0.0 dovra device=0x41C0\n");
+    const uint32_t cases[][4] = {{0x0000, 1, 1, 9},  {0xD800, 1, 2, 10}, {0x2000, 2, 2, 9},
+                                 {0x7000, 2, 3, 10}, {0xA800, 2, 5, 9},  {0xE000, 2, 8, 9}};
+    DOVRA_BENCH bench("device=0x41C0",
+                      "adapter 0:3:0.1 dovra device=0x41C0\nadapter 0:4:0.0 dovra device=0x41C0\n");
     for (const auto& [status, type, speed, width] : cases) {
         ModelForceBits(bench.Device, 0x8, 0xF800, status);
         EXPECT_EQ(dovra_get_bus_info_pci_generic(bench.Hw), DOVRA_SUCCESS);
         const dovra_bus_info& bus = bench.Hw->bus;
-        EXPECT_EQ((std::vector<uint32_t>{bus.type, bus.speed, bus.width}), (std::vector{type, speed, width}));
+        EXPECT_EQ((std::vector<uint32_t>{bus.type, bus.speed, bus.width}),
+                  (std::vector{type, speed, width}));
     }
     for (const auto& [place, function] : {std::pair("0:3:0.1", 1), std::pair("0:4:0.0", 0)}) {
         ModelForceBits(MachineDevice(place), 0x8, 0xC, 0x4);
@@ -97,7 +100,8 @@ TEST(DovraBus, ThePciStatusTellsKindSpeedAndWidth) {
 }
 
 TEST(DovraBus, ThePcixBurstIsOnlyLowered) {
-    const uint32_t cases[][3] = {{0x5D, 0x60, 0x59}, {0x59, 0x60, 0x59}, {0x59, 0x20, 0x55}, {0x51, 0x40, 0x51}};
+    const uint32_t cases[][3] = {
+        {0x5D, 0x60, 0x59}, {0x59, 0x60, 0x59}, {0x59, 0x20, 0x55}, {0x51, 0x40, 0x51}};
     DOVRA_BENCH bench("device=0x41C0");
     bench.Hw->bus.type = dovra_bus_pci_x;
     for (const auto& [command, status, expected] : cases) {
@@ -146,8 +150,9 @@ TEST(DovraLeds, TheNvmCodesGiveThePatterns) {
     for (const auto& c : cases) {
         bench.Set(4, {c.codes});
         MachineClearLog();
-        for (auto step : {dovra_id_led_init_generic, dovra_setup_led_generic, dovra_led_on_generic,
-                          dovra_blink_led_generic, dovra_led_off_generic, dovra_cleanup_led_generic}) {
+        for (auto step :
+             {dovra_id_led_init_generic, dovra_setup_led_generic, dovra_led_on_generic,
+              dovra_blink_led_generic, dovra_led_off_generic, dovra_cleanup_led_generic}) {
             EXPECT_EQ(step(hw), DOVRA_SUCCESS);
         }
         std::vector<uint32_t> expected = c.off_on_blink;
@@ -158,7 +163,8 @@ TEST(DovraLeds, TheNvmCodesGiveThePatterns) {
     hw->phy.media_type = dovra_media_fiber;
     ModelSetRegister(bench.Device, 0xE00, 0xC1E3);
     MachineClearLog();
-    for (auto step : {dovra_setup_led_generic, dovra_led_off_generic, dovra_led_on_generic, dovra_blink_led_generic, dovra_cleanup_led_generic}) {
+    for (auto step : {dovra_setup_led_generic, dovra_led_off_generic, dovra_led_on_generic,
+                      dovra_blink_led_generic, dovra_cleanup_led_generic}) {
         EXPECT_EQ(step(hw), DOVRA_SUCCESS);
     }
     EXPECT_EQ(LOG_VIEW().Writes().Text(), "wE00=C12F w0=440000 w0=400000 wE00=8E wE00=C1E3");
@@ -170,7 +176,9 @@ TEST(DovraSemaphore, KeepsTheOtherPortAndTheFirmwareApart) {
     second->nvm.word_size = 199;
     ASSERT_EQ(dovra_get_hw_semaphore_generic(bench.Hw), DOVRA_SUCCESS);
     MachineClearLog();
-    EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(dovra_get_hw_semaphore_generic(second), DOVRA_FAIL_NVM); }), 10u);
+    EXPECT_EQ(
+        MillisecondsOf([&] { EXPECT_EQ(dovra_get_hw_semaphore_generic(second), DOVRA_FAIL_NVM); }),
+        10u);
     EXPECT_EQ(LOG_VIEW().Writes().Text(), "");
     dovra_put_hw_semaphore_generic(bench.Hw);
 
@@ -188,9 +196,12 @@ TEST(DovraMac, WaitsForTheLoadAfterAResetAndForAByteRegister) {
     dovra_hw* second = bench.AttachHw("0:3:0.1");
     DovraModelSetEepromWord(bench.Device, 2, 0x5544);
     dovra_write_reg(second, DOVRA_CTRL, DOVRA_CTRL_RESET);
-    EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(dovra_get_auto_rd_done_generic(second), DOVRA_SUCCESS); }), 2u);
+    EXPECT_EQ(
+        MillisecondsOf([&] { EXPECT_EQ(dovra_get_auto_rd_done_generic(second), DOVRA_SUCCESS); }),
+        2u);
     EXPECT_EQ(dovra_read_mac_addr(second), DOVRA_SUCCESS);
-    EXPECT_EQ(std::vector(second->mac.addr, second->mac.addr + 6), (std::vector<uint8_t>{0x02, 0x54, 0x56, 3, 0x44, 0x54}));
+    EXPECT_EQ(std::vector(second->mac.addr, second->mac.addr + 6),
+              (std::vector<uint8_t>{0x02, 0x54, 0x56, 3, 0x44, 0x54}));
     ModelForceBits(bench.Device, 0x10, 0x200, 0);
     EXPECT_EQ(dovra_get_auto_rd_done_generic(bench.Hw), DOVRA_FAIL_RESET);
 
@@ -201,8 +212,10 @@ TEST(DovraMac, WaitsForTheLoadAfterAResetAndForAByteRegister) {
 }
 
 TEST(DovraMac, SpacingGrowsUnderCollisionsAndEndsInLightTraffic) {
-    const uint32_t rounds[][3] = {{900, 1000, 0},  {251, 1004, 0},  {251, 1001, 40}, {251, 1001, 50}, {900, 1000, 50},
-                                  {0, 1001, 50},   {900, 1001, 60}, {900, 1001, 70}, {900, 1001, 80}, {900, 1001, 80}, {0, 1000, 0}};
+    const uint32_t rounds[][3] = {{900, 1000, 0},  {251, 1004, 0},  {251, 1001, 40},
+                                  {251, 1001, 50}, {900, 1000, 50}, {0, 1001, 50},
+                                  {900, 1001, 60}, {900, 1001, 70}, {900, 1001, 80},
+                                  {900, 1001, 80}, {0, 1000, 0}};
     DOVRA_BENCH bench("device=0x4100");
     ModelSetRegister(bench.Device, 0x458, 7);
     dovra_reset_adaptive(bench.Hw);

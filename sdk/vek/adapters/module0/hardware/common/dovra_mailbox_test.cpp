@@ -15,7 +15,8 @@ using WORDS = std::vector<uint32_t>;
 
 // The test drives both ends of mailbox 3.
 struct BOTH_ENDS : DOVRA_BENCH {
-    BOTH_ENDS() : DOVRA_BENCH("device=0x46C0", "adapter 0:4:0.0 dovra device=0x4840 port=0:3:0.0 vf=3\n") {
+    BOTH_ENDS()
+        : DOVRA_BENCH("device=0x46C0", "adapter 0:4:0.0 dovra device=0x4840 port=0:3:0.0 vf=3\n") {
         DovraModelSetPortDriver(Device, DOVRA_MODEL_PORT_DRIVER::ABSENT);
         EXPECT_EQ(dovra_init_mbx_params_pf(Hw), DOVRA_SUCCESS);
         EXPECT_EQ(dovra_setup_init_funcs(Vf, true), DOVRA_SUCCESS);
@@ -34,7 +35,8 @@ TEST(DovraMailbox, CarriesMessagesBothWaysWithinSixteenWords) {
         std::iota(message.begin(), message.end(), 100);
 
         MachineClearLog();
-        EXPECT_EQ(dovra_write_posted_mbx(sender, message.data(), 1, out), DOVRA_FAIL_MBX);  // no budget
+        EXPECT_EQ(dovra_write_posted_mbx(sender, message.data(), 1, out),
+                  DOVRA_FAIL_MBX);  // no budget
         EXPECT_EQ(dovra_read_posted_mbx(receiver, message.data(), 1, in), DOVRA_FAIL_MBX);
         sender->mbx.timeout_polls = receiver->mbx.timeout_polls = 5;
         EXPECT_EQ(dovra_write_mbx(sender, message.data(), 17, out), DOVRA_FAIL_MBX);
@@ -48,13 +50,15 @@ TEST(DovraMailbox, CarriesMessagesBothWaysWithinSixteenWords) {
             WORDS arrived(17, 116);
             EXPECT_EQ(read(receiver, arrived.data(), 17, in), DOVRA_SUCCESS);
             EXPECT_EQ(arrived, message);
-            EXPECT_EQ(dovra_check_for_msg(receiver, in), read == dovra_read_mbx ? DOVRA_SUCCESS : DOVRA_FAIL_MBX);
+            EXPECT_EQ(dovra_check_for_msg(receiver, in),
+                      read == dovra_read_mbx ? DOVRA_SUCCESS : DOVRA_FAIL_MBX);
         }
         EXPECT_EQ(dovra_poll_for_ack(sender, out), DOVRA_SUCCESS);
 
         EXPECT_EQ(dovra_write_posted_mbx(sender, message.data(), 1, out), DOVRA_FAIL_MBX);
         EXPECT_EQ(sender->mbx.timeout_polls, 0u);
-        EXPECT_EQ((WORDS{sender->mbx.messages_sent, sender->mbx.acks_seen, receiver->mbx.messages_received, receiver->mbx.requests_seen}),
+        EXPECT_EQ((WORDS{sender->mbx.messages_sent, sender->mbx.acks_seen,
+                         receiver->mbx.messages_received, receiver->mbx.requests_seen}),
                   (WORDS{3, 2, 2, 2}));
     }
 }

@@ -49,7 +49,8 @@ TEST(DovraHostInterface, WritesBytesAtAnyOffsetWithinItsLimit) {
         for (uint32_t word : {0x8800, 0x8804}) ModelSetRegister(bench.Device, word, 0xEEEE'EEEE);
         uint8_t sum = 100;
         MachineClearLog();
-        EXPECT_EQ(dovra_mng_host_if_write(bench.Hw, bytes, c.length, c.offset, &sum), *c.writes ? DOVRA_SUCCESS : DOVRA_FAIL_PARAM);
+        EXPECT_EQ(dovra_mng_host_if_write(bench.Hw, bytes, c.length, c.offset, &sum),
+                  *c.writes ? DOVRA_SUCCESS : DOVRA_FAIL_PARAM);
         EXPECT_EQ(LOG_VIEW().Writes().Text(), c.writes);
         EXPECT_EQ(sum, *c.writes ? 100 + c.length * (c.length + 1) / 2 : 100);
     }
@@ -60,8 +61,12 @@ TEST(DovraHostInterface, DhcpInformationSumsToZeroAndWaitsForTheCommandBefore) {
     const uint8_t text[] = {'a', 'b', 'c'};
     for (uint64_t waited : {0, 3}) {
         MachineClearLog();
-        EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(dovra_mng_write_dhcp_info(bench.Hw, text, 3), DOVRA_SUCCESS); }), waited);
-        EXPECT_EQ(LOG_VIEW().Writes().Text(), std::string("w8808=636261 w8800=9740 w8804=30000 w8F00=") + (waited ? "7" : "3"));
+        EXPECT_EQ(MillisecondsOf([&] {
+                      EXPECT_EQ(dovra_mng_write_dhcp_info(bench.Hw, text, 3), DOVRA_SUCCESS);
+                  }),
+                  waited);
+        EXPECT_EQ(LOG_VIEW().Writes().Text(),
+                  std::string("w8808=636261 w8800=9740 w8804=30000 w8F00=") + (waited ? "7" : "3"));
     }
     MachineClearLog();
     for (uint32_t control : {0x0, 0x3}) {
@@ -87,10 +92,14 @@ TEST(DovraHostInterface, ACommandGetsAReplyOfItsOwnLengthOrFails) {
     MachineFail(MACHINE_COMMAND, 1);
     EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, 4), DOVRA_FAIL_HOST_IF);
     ModelForceBits(bench.Device, 0x8F00, 0x2, 0x2);
-    EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, 4), DOVRA_FAIL_HOST_IF); }), 499u);
+    EXPECT_EQ(MillisecondsOf([&] {
+                  EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, 4), DOVRA_FAIL_HOST_IF);
+              }),
+              499u);
 
     MachineClearLog();
-    for (uint32_t length : {0, 6, 1796}) EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, length), DOVRA_FAIL_HOST_IF);
+    for (uint32_t length : {0, 6, 1796})
+        EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, length), DOVRA_FAIL_HOST_IF);
     bench.Hw->mac.asf_firmware_present = false;
     EXPECT_EQ(dovra_host_interface_command(bench.Hw, &word, 4), DOVRA_SUCCESS);
     EXPECT_EQ(LOG_VIEW().Text(), "");
@@ -101,8 +110,9 @@ TEST(DovraManageability, OnlyASoundCookieSwitchesFilteringOffInManagedMode) {
         uint32_t mode, signature, status, checksum;
         bool filters;
     } cases[] = {
-        {3, 0x4E56'4F48, 1, 0xC4, true},  {3, 0x4E56'4F48, 0, 0xC5, false}, {3, 0x4E56'4F48, 0, 0xC4, true},
-        {3, 0x484F'564E, 0, 0xC5, true}, {2, 0x4E56'4F48, 1, 0xC4, false},
+        {3, 0x4E56'4F48, 1, 0xC4, true},  {3, 0x4E56'4F48, 0, 0xC5, false},
+        {3, 0x4E56'4F48, 0, 0xC4, true},  {3, 0x484F'564E, 0, 0xC5, true},
+        {2, 0x4E56'4F48, 1, 0xC4, false},
     };
     MANAGED bench;
     for (const auto& c : cases) {
@@ -181,9 +191,12 @@ TEST(DovraFlexArea, IsReachedByteWiseWithinItsLimit) {
         uint32_t control, offset, length;
         dovra_status status;
     } cases[] = {
-        {1, 3, 2, DOVRA_SUCCESS},       {1, 2047, 1, DOVRA_SUCCESS},
-        {1, 2047, 2, DOVRA_FAIL_PARAM}, {1, 0xFFFF'FFFF, 2, DOVRA_FAIL_PARAM},
-        {1, 0, 0, DOVRA_FAIL_PARAM},    {0, 0, 1, DOVRA_FAIL_HOST_IF},
+        {1, 3, 2, DOVRA_SUCCESS},
+        {1, 2047, 1, DOVRA_SUCCESS},
+        {1, 2047, 2, DOVRA_FAIL_PARAM},
+        {1, 0xFFFF'FFFF, 2, DOVRA_FAIL_PARAM},
+        {1, 0, 0, DOVRA_FAIL_PARAM},
+        {0, 0, 1, DOVRA_FAIL_HOST_IF},
         {0x4000'0001, 0, 1, DOVRA_FAIL_HOST_IF},
     };
     const uint8_t bytes[] = {0xA1, 0xA2};

@@ -46,7 +46,8 @@ TEST(DovraBoardNumber, IsTextInBothForms) {
         EXPECT_EQ(dovra_read_pba_length(bench.Hw, &length), c.length ? DOVRA_SUCCESS : c.status);
         EXPECT_EQ(length, c.length);
         const bool is_text = c.pba[0] == 0xFAFA;
-        EXPECT_EQ(dovra_read_pba_num(bench.Hw, &number), is_text ? DOVRA_FAIL_NOT_SUPPORTED : DOVRA_SUCCESS);
+        EXPECT_EQ(dovra_read_pba_num(bench.Hw, &number),
+                  is_text ? DOVRA_FAIL_NOT_SUPPORTED : DOVRA_SUCCESS);
         EXPECT_EQ(number, is_text ? 0u : c.pba[0] << 16 | c.pba[1]);
     }
     EXPECT_EQ(dovra_read_pba_string(bench.Hw, nullptr, 11), DOVRA_FAIL_ARGUMENT);
@@ -98,8 +99,9 @@ TEST(DovraFirmwareVersion, DependsOnTypeAndTrackingWord) {
         dovra_fw_version v = {9, 9, 9, 9, 9, 9, 9, true, 9, 9, 9};
         dovra_get_fw_version(bench.Hw, &v);
         char text[64];
-        snprintf(text, sizeof text, "%d.%d.%d %x %d %d.%d.%d", v.image_major, v.image_minor, v.image_build, v.etrack_id,
-                 v.option_rom_valid, v.option_rom_major, v.option_rom_build, v.option_rom_patch);
+        snprintf(text, sizeof text, "%d.%d.%d %x %d %d.%d.%d", v.image_major, v.image_minor,
+                 v.image_build, v.etrack_id, v.option_rom_valid, v.option_rom_major,
+                 v.option_rom_build, v.option_rom_patch);
         EXPECT_STREQ(text, c.expected);
     }
 }
@@ -111,8 +113,10 @@ constexpr dovra_protected_block kTable[] = {
     {0x3C, 0x1000, true, 0, 0, 0xFFFF, nullptr},
 };
 
-dovra_status LookUp(dovra_hw* hw, dovra_protected_block* blocks, uint16_t* count, uint32_t kinds, const WORDS& image = {}) {
-    return dovra_get_protected_blocks_from_table(hw, kTable, 4, blocks, count, kinds, image.empty() ? nullptr : image.data(), image.size());
+dovra_status LookUp(dovra_hw* hw, dovra_protected_block* blocks, uint16_t* count, uint32_t kinds,
+                    const WORDS& image = {}) {
+    return dovra_get_protected_blocks_from_table(
+        hw, kTable, 4, blocks, count, kinds, image.empty() ? nullptr : image.data(), image.size());
 }
 
 TEST(DovraProtectedBlocks, AreThoseOfTheAdapterWithTheSizesOfTheImage) {
@@ -161,7 +165,8 @@ TEST(DovraProtectedBlocks, MergeWithTheAdaptersOwnSection) {
     expected[0x14] = 0x1591;
     expected[0x61] = 0xA177;
     expected[0x62] = 0xA3A4;
-    EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, blocks, 2, image.data(), 0x62), DOVRA_FAIL_ARGUMENT);
+    EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, blocks, 2, image.data(), 0x62),
+              DOVRA_FAIL_ARGUMENT);
     const WORDS before = bench.Words();
     EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, blocks, 2, image.data(), 0x63), DOVRA_SUCCESS);
     EXPECT_EQ(image, expected);
@@ -172,17 +177,21 @@ TEST(DovraProtectedBlocks, MergeWithTheAdaptersOwnSection) {
     expected[0x51] = 0xA177;
     FailEachStep(bench.FailingSteps(), [&](FAILING_STEP& step) {
         step.Arm();
-        step.ExpectReported(dovra_write_protected_blocks(bench.Hw, blocks, 2, nullptr, 0) == DOVRA_SUCCESS);
+        step.ExpectReported(dovra_write_protected_blocks(bench.Hw, blocks, 2, nullptr, 0) ==
+                            DOVRA_SUCCESS);
     });
     EXPECT_EQ(bench.Words(), expected);
 
     for (uint16_t absent : {0, 0xFFFF}) {
         WORDS without(0x63, absent);
         bench.Set(0x37, {0x50});
-        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, without.data(), 0x63), DOVRA_FAIL_NVM);
+        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, without.data(), 0x63),
+                  DOVRA_FAIL_NVM);
         bench.Set(0x37, {absent});
-        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, image.data(), 0x63), DOVRA_FAIL_NVM);
-        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, nullptr, 0), DOVRA_FAIL_NVM);
+        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, image.data(), 0x63),
+                  DOVRA_FAIL_NVM);
+        EXPECT_EQ(dovra_write_protected_blocks(bench.Hw, &blocks[1], 1, nullptr, 0),
+                  DOVRA_FAIL_NVM);
         EXPECT_EQ(dovra_read_protected_blocks(bench.Hw, &blocks[1], 1, nullptr, 0), DOVRA_FAIL_NVM);
     }
 }
@@ -194,7 +203,9 @@ TEST(DovraNvmContents, RandomPointersAndLengthsEndInAStatedStatus) {
     std::mt19937 random(15);
     const auto random_words = [&] {
         WORDS words(256);
-        for (uint16_t& word : words) word = random() % 4 == 0 ? 0xFFFF - random() % 0x90 : random() % (random() % 2 ? 0x110 : 0x20);
+        for (uint16_t& word : words)
+            word = random() % 4 == 0 ? 0xFFFF - random() % 0x90
+                                     : random() % (random() % 2 ? 0x110 : 0x20);
         words[8] = 0xFAFA;
         return words;
     };

@@ -79,7 +79,8 @@ TEST(DovraNvm, AFailedWriteSaysSoAndStaysInsideItsRun) {
         const uint32_t steps = FailEachStep(bench.FailingSteps(), [&](FAILING_STEP& step) {
             bench.Set(0, before);
             step.Arm();
-            step.ExpectReported(dovra_write_nvm(bench.Hw, part.offset, 11, words.data()) == DOVRA_SUCCESS);
+            step.ExpectReported(dovra_write_nvm(bench.Hw, part.offset, 11, words.data()) ==
+                                DOVRA_SUCCESS);
             ExpectGivenBack(bench.Device);
             WORDS after = bench.Words();
             for (uint32_t i = 0, at = part.offset; i < 11; ++i, ++at) {
@@ -120,14 +121,17 @@ TEST(DovraNvm, EachFailureHasItsMessage) {
         {"device=0x4340", 1, false, "dovra_acquire_nvm_generic: Could not acquire NVM grant\n"},
         {"device=0x4340", 2, false, "dovra_ready_nvm_eeprom: SPI NVM Status error\n"},
         {"device=0x4340", 2, true, "dovra_read_nvm_eerd: NVM read error: -1\n"},
-        {"device=0x4100 nvm=microwire", 2, false, "dovra_write_nvm_microwire: NVM Write did not complete\n"},
+        {"device=0x4100 nvm=microwire", 2, false,
+         "dovra_write_nvm_microwire: NVM Write did not complete\n"},
     };
     for (const auto& c : cases) {
         DOVRA_EEPROM_BENCH bench(c.settings);
         DovraModelFailEepromStep(bench.Device, c.step);
         const TRACE_RECORDER trace(VEK_TRACE_HARDWARE_CODE);
         uint16_t words[3] = {};
-        EXPECT_EQ(c.by_register ? dovra_read_nvm_eerd(bench.Hw, 0, 3, words) : dovra_write_nvm(bench.Hw, 0, 3, words), DOVRA_FAIL_NVM);
+        EXPECT_EQ(c.by_register ? dovra_read_nvm_eerd(bench.Hw, 0, 3, words)
+                                : dovra_write_nvm(bench.Hw, 0, 3, words),
+                  DOVRA_FAIL_NVM);
         EXPECT_EQ(trace.Count(c.message), 1u) << trace.Text();
     }
 }

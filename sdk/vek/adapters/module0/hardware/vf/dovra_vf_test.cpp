@@ -18,14 +18,16 @@ namespace {
 using WORDS = std::vector<uint32_t>;
 
 struct VIRTUAL_FUNCTION : DOVRA_BENCH {
-    VIRTUAL_FUNCTION() : DOVRA_BENCH("device=0x4740", "adapter 0:4:0.0 dovra device=0x4880 port=0:3:0.0 vf=2\n") {
+    VIRTUAL_FUNCTION()
+        : DOVRA_BENCH("device=0x4740", "adapter 0:4:0.0 dovra device=0x4880 port=0:3:0.0 vf=2\n") {
         EXPECT_EQ(dovra_setup_init_funcs(Vf, true), DOVRA_SUCCESS);
         EXPECT_EQ(dovra_reset_hw(Vf), DOVRA_SUCCESS);
         EXPECT_EQ(LastMessage(1), WORDS{1});
     }
     WORDS LastMessage(size_t words) {
         const std::vector<WORDS> messages = DovraModelTakeMessages(Device);
-        return messages.empty() ? WORDS{} : WORDS(messages.back().begin(), messages.back().begin() + words);
+        return messages.empty() ? WORDS{}
+                                : WORDS(messages.back().begin(), messages.back().begin() + words);
     }
     dovra_hw* Vf = AttachHw("0:4:0.0");
 };
@@ -33,7 +35,8 @@ struct VIRTUAL_FUNCTION : DOVRA_BENCH {
 TEST(DovraVirtualFunction, GoesFromResetToALinkWithTheAddressOfItsPort) {
     VIRTUAL_FUNCTION f;
     ASSERT_EQ(dovra_read_mac_addr(f.Vf), DOVRA_SUCCESS);
-    EXPECT_EQ(std::vector(f.Vf->mac.addr, f.Vf->mac.addr + 6), (std::vector<uint8_t>{0x02, 0x54, 0x82, 3, 0, 0}));
+    EXPECT_EQ(std::vector(f.Vf->mac.addr, f.Vf->mac.addr + 6),
+              (std::vector<uint8_t>{0x02, 0x54, 0x82, 3, 0, 0}));
     f.Vf->mac.get_link_status = true;
     MachineDelay(5'000'000);
     EXPECT_EQ(dovra_check_for_link(f.Vf), DOVRA_SUCCESS);
@@ -87,7 +90,8 @@ TEST(DovraVirtualFunction, RequestsBecomeMessages) {
     f.Vf->mac.mc_filter_type = 3;  // does not count here
     dovra_update_mc_addr_list(f.Vf, list.data(), 31);
     const WORDS full = f.LastMessage(16);
-    EXPECT_EQ((WORDS{full.at(0), full.at(1), full.at(15)}), (WORDS{0x1E'0003, 0x0E10'0E00, 0x0FD0'0FC0}));
+    EXPECT_EQ((WORDS{full.at(0), full.at(1), full.at(15)}),
+              (WORDS{0x1E'0003, 0x0E10'0E00, 0x0FD0'0FC0}));
     dovra_update_mc_addr_list(f.Vf, list.data(), 1);
     EXPECT_EQ(f.LastMessage(3), (WORDS{0x1'0003, 0x0E00, 0}));
 }
@@ -116,7 +120,9 @@ TEST(DovraVirtualFunction, NoFailedStepOfAMessageLooksLikeSuccess) {
     };
     for (const auto& request : requests) {
         SCOPED_TRACE(&request - requests);
-        const FAILURE_PLAN plan = {.Switch = [](uint32_t n) { return DovraModelFailMailboxStep(MachineDevice("0:3:0.0"), n); }};
+        const FAILURE_PLAN plan = {.Switch = [](uint32_t n) {
+            return DovraModelFailMailboxStep(MachineDevice("0:3:0.0"), n);
+        }};
         const uint32_t steps = FailEachStep(plan, [&](FAILING_STEP& step) {
             VIRTUAL_FUNCTION f;
             step.Arm();

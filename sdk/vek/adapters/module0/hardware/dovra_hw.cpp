@@ -242,7 +242,7 @@ dovra_status dovra_set_mac_type(dovra_hw* hw) {
 }
 
 dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
-    dovra_status status = dovra_set_mac_type(hw);
+    const dovra_status status = dovra_set_mac_type(hw);
     if (status != DOVRA_SUCCESS)
         return dovra_fail(status, "ERROR: MAC type could not be set properly.");
     if (hw->hw_addr == nullptr) return dovra_fail(DOVRA_FAIL_CONFIG, "ERROR: Registers not mapped");
@@ -252,9 +252,11 @@ dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device) {
     dovra_init_nvm_ops_generic(hw);
     dovra_init_mbx_ops_generic(hw);
     if (!SetUpSubFamily(hw)) return dovra_fail(DOVRA_FAIL_CONFIG, "Hardware not supported");
-    if (!init_device) return DOVRA_SUCCESS;
+    return init_device ? dovra_init_all_params(hw) : DOVRA_SUCCESS;
+}
 
-    status = dovra_init_mac_params(hw);
+dovra_status dovra_init_all_params(dovra_hw* hw) {
+    dovra_status status = dovra_init_mac_params(hw);
     if (status == DOVRA_SUCCESS) status = dovra_init_nvm_params(hw);
     if (status == DOVRA_SUCCESS) status = dovra_init_phy_params(hw);
     if (status == DOVRA_SUCCESS) status = dovra_init_mbx_params(hw);

@@ -306,9 +306,10 @@ struct dovra_hw {
 
 // Goes by the device ID alone and touches no hardware. An unknown one leaves mac.type as it is.
 dovra_status dovra_set_mac_type(dovra_hw* hw);
-// Fills the tables anew, also the slots that the caller replaced; with `init_device` then runs the
-// four routines below until one fails.
+// Fills the tables anew, also the slots that the caller replaced; with `init_device` then runs
+// dovra_init_all_params.
 dovra_status dovra_setup_init_funcs(dovra_hw* hw, bool init_device);
+dovra_status dovra_init_all_params(dovra_hw* hw);  // the four below, in order, until one fails
 dovra_status dovra_init_mac_params(dovra_hw* hw);
 dovra_status dovra_init_nvm_params(dovra_hw* hw);
 dovra_status dovra_init_phy_params(dovra_hw* hw);

@@ -48,6 +48,34 @@ TEST(DovraSetUp, RefusesWhatItCannotServe) {
     EXPECT_EQ(dovra_init_nvm_params(&hw), -10);
 }
 
+TEST(DovraSetUp, GoesThroughTheParametersInOrderUntilOneFails) {
+    const struct {
+        const char* failing;
+        const char* calls;
+    } cases[] = {
+        {"", "mac nvm phy mbx "},     {"mac ", "mac "},
+        {"nvm ", "mac nvm "},         {"phy ", "mac nvm phy "},
+        {"mbx ", "mac nvm phy mbx "},
+    };
+    static std::string calls, failing;
+    static const auto note = [](const char* block) {
+        calls += block;
+        return dovra_status{failing == block ? -77 : 0};
+    };
+    dovra_hw hw = {};
+    hw.mac.ops.init_mac_params = [](dovra_hw*) { return note("mac "); };
+    hw.nvm.ops.init_nvm_params = [](dovra_hw*) { return note("nvm "); };
+    hw.phy.ops.init_phy_params = [](dovra_hw*) { return note("phy "); };
+    hw.mbx.ops.init_mbx_params = [](dovra_hw*) { return note("mbx "); };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.failing);
+        calls = "";
+        failing = c.failing;
+        EXPECT_EQ(dovra_init_all_params(&hw), failing.empty() ? 0 : -77);
+        EXPECT_EQ(calls, c.calls);
+    }
+}
+
 TEST(DovraSetUp, EveryTypeBelongsToASubFamily) {
     dovra_hw hw = {};
     hw.hw_addr = &hw;

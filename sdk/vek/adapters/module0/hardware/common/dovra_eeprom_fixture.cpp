@@ -13,7 +13,7 @@ DOVRA_EEPROM_BENCH::DOVRA_EEPROM_BENCH(const std::string& settings, const std::s
     nvm.opcode_bits = spi ? 8 : 3;
     nvm.delay_usec = spi ? 1 : 50;
     nvm.address_bits = nvm.word_size > 256 ? 16 : spi || nvm.word_size > 64 ? 8 : 6;
-    nvm.page_size = nvm.word_size > 256 ? 32 : 8;
+    nvm.page_size = nvm.word_size == 0x8000 ? 128 : nvm.word_size > 256 ? 32 : 8;
     nvm.write_delay_ms = 10;
     nvm.ops.acquire = dovra_acquire_nvm_generic;
     nvm.ops.release = dovra_release_nvm_generic;

@@ -41,6 +41,10 @@ TEST(DovraGlue, ReachesRegistersThroughThePorts) {
     EXPECT_EQ(dovra_write_reg_io(bench.Hw, 0x5200, 0x1234'5678), VEK_SUCCESS);
     EXPECT_EQ(ModelRegister(bench.Device, 0x5200), 0x1234'5678u);
     EXPECT_EQ(dovra_read_reg_io(bench.Hw, 0x5200), 0x1234'5678u);
+    dovra_out_port32(bench.Hw, bench.Hw->io_base, 0x5204);
+    dovra_out_port32(bench.Hw, bench.Hw->io_base + 4, 0x9ABC'DEF0);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x5204), 0x9ABC'DEF0u);
+    EXPECT_EQ(dovra_in_port32(bench.Hw, bench.Hw->io_base + 4), 0x9ABC'DEF0u);
 
     uint32_t value = 0;
     EXPECT_EQ(_VekK30xReadMacRegisterIo32(bench.Handle, 0x1FFFF, &value), VEK_SUCCESS);
@@ -51,6 +55,20 @@ TEST(DovraGlue, ReachesRegistersThroughThePorts) {
     EXPECT_EQ(_VekK30xReadMacRegisterIo32(bench.Handle, 0, nullptr), VEK_INVALID_PARAMETER);
     EXPECT_EQ(_VekK30xReadMacRegisterIo32(nullptr, 0, &value), VEK_INVALID_HANDLE);
     EXPECT_EQ(LOG_VIEW().Text(), "");
+}
+
+// The registers of a K302 serve as the window: they would show a translation.
+TEST(DovraGlue, AWindowIsReachedInEveryWidthWithoutTranslation) {
+    DOVRA_BENCH bench;
+    void* window = bench.Hw->hw_addr;
+    dovra_write_flash_reg32(bench.Handle, window, 0x5200, 0x1122'3344);
+    dovra_write_flash_reg32(bench.Handle, window, 0x5204, 0x5566'7788);
+    dovra_write_flash_reg16(bench.Handle, window, 0x5200, 0xAABB);
+    dovra_write_flash_reg8(bench.Handle, window, 0x5205, 0xCC);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x5200), 0x1122'AABBu);
+    EXPECT_EQ(dovra_read_flash_reg32(bench.Handle, window, 0x5204), 0x5566'CC88u);
+    EXPECT_EQ(dovra_read_flash_reg16(bench.Handle, window, 0x5202), 0x1122);
+    EXPECT_EQ(dovra_read_flash_reg8(bench.Handle, window, 0x5207), 0x55);
 }
 
 TEST(DovraGlue, TheSoftwareFlagNeverFails) {

@@ -52,6 +52,10 @@ TEST(DovraBoardNumber, IsTextInBothForms) {
     }
     EXPECT_EQ(dovra_read_pba_string(bench.Hw, nullptr, 11), DOVRA_FAIL_ARGUMENT);
     EXPECT_EQ(dovra_read_pba_length(bench.Hw, nullptr), DOVRA_FAIL_ARGUMENT);
+    bench.Hw->mac.type = dovra_K476;
+    EXPECT_EQ(dovra_read_pba_string(bench.Hw, nullptr, 11), DOVRA_FAIL_ARGUMENT);
+    bench.Hw->mac.type = dovra_K461;  // without a flash, which is looked at first
+    EXPECT_EQ(dovra_read_pba_string(bench.Hw, nullptr, 11), DOVRA_FAIL_PBA_SECTION);
 }
 
 TEST(DovraBoardNumber, ItsBlockTravelsBetweenImageAndNvm) {
@@ -88,6 +92,8 @@ TEST(DovraFirmwareVersion, DependsOnTypeAndTrackingWord) {
         {dovra_K475, 0x1063, 0x0001, 0x101, "1.63.0 abcd0001 0 0.0.0"},
         {dovra_K475, 0x1063, 0x0001, 0x0FFF, "1.63.0 abcd0001 0 0.0.0"},  // beyond the NVM
         {dovra_K475, 0x1063, 0x0001, 0xFF7D, "1.63.0 abcd0001 0 0.0.0"},  // not words 0 and 1
+        {dovra_K461, 0x1063, 0x0001, 0x100, "0.0.0 0 0 0.0.0"},           // without a flash
+        {dovra_K462, 0x1063, 0x0001, 0x100, "0.0.0 0 0 0.0.0"},
     };
     DOVRA_EEPROM_BENCH bench;
     bench.Set(0x183, {0x0102, 0x0304});

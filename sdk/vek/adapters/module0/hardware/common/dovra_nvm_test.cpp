@@ -22,8 +22,9 @@ const struct {
 } kParts[] = {
     {"device=0x4100 nvm=microwire", 53, 12},
     {"device=0x4100 nvm=microwire words=256", 123, 12},
-    {"device=0x4240", 123, 8},   // four pages, across the ninth address bit
-    {"device=0x4340", 2043, 4},  // from the middle of a page
+    {"device=0x4240", 123, 8},                 // four pages, across the ninth address bit
+    {"device=0x4340", 2043, 4},                // from the middle of a page
+    {"device=0x4340 words=32768", 0x3FBB, 4},  // pages of 128 bytes
 };
 
 WORDS ElevenWords() {
@@ -134,6 +135,15 @@ TEST(DovraNvm, EachFailureHasItsMessage) {
                   DOVRA_FAIL_NVM);
         EXPECT_EQ(trace.Count(c.message), 1u) << trace.Text();
     }
+}
+
+TEST(DovraNvm, TheWritePollLooksAtItsOwnRegister) {
+    DOVRA_EEPROM_BENCH bench;
+    uint16_t word = 0;
+    ASSERT_EQ(dovra_read_nvm_eerd(bench.Hw, 0, 1, &word), DOVRA_SUCCESS);  // that one says "done"
+    EXPECT_EQ(dovra_poll_eerd_eewr_done(bench.Hw, DOVRA_NVM_POLL_WRITE), DOVRA_FAIL_NVM);
+    ModelForceBits(bench.Device, 0x102C, 0x2, 0x2);
+    EXPECT_EQ(dovra_poll_eerd_eewr_done(bench.Hw, DOVRA_NVM_POLL_WRITE), DOVRA_SUCCESS);
 }
 
 TEST(DovraNvm, ThePortsOfAControllerTakeTurns) {

@@ -62,6 +62,28 @@ TEST(DovraK302, GoesFromResetToALinkWithTheAddressOfItsNvm) {
         "w40=33221100 w44=80005544 w400=3F000 w178=800001A0 w28=C28001 w2C=100 w30=8808 w170=680");
 }
 
+TEST(DovraK302, HasItsFiltersAtTheOldOffsets) {
+    K302 k302;
+    const uint8_t address[] = {0x01, 0x00, 0x5E, 0x00, 0x00, 0x03};
+    MachineClearLog();
+    EXPECT_EQ(dovra_rar_set(k302.Hw, address, 3), DOVRA_SUCCESS);
+    dovra_write_vfta(k302.Hw, 5, 0x77);
+    EXPECT_EQ(LoggedOrder({0x8, 0x58, 0x5C, 0x614}), "w58 w5C w614 r8");
+    dovra_update_mc_addr_list(k302.Hw, address, 1);
+    EXPECT_EQ(LOG_VIEW().Writes().At({0x58, 0x5C, 0x614, 0x204}).Text(),
+              "w58=5E0001 w5C=80000300 w614=77 w204=10000");
+}
+
+TEST(DovraK302, AnUnreadableNvmIsReportedAndTheCountersAreStillCleared) {
+    K302 k302;
+    k302.Hw->nvm.ops.acquire = [](dovra_hw*) { return DOVRA_FAIL_SWFW_SYNC; };
+    EXPECT_EQ(dovra_read_mac_addr(k302.Hw), DOVRA_FAIL_SWFW_SYNC);
+    ModelSetRegister(k302.Device, 0x40EC, 0x77);
+    EXPECT_EQ(dovra_init_hw(k302.Hw), DOVRA_FAIL_SWFW_SYNC);
+    EXPECT_FALSE(k302.HasLink());
+    EXPECT_EQ(k302.Register(0x40EC), 0u);
+}
+
 TEST(DovraK302, NeverSendsPauseFrames) {
     const std::pair<uint16_t, dovra_fc_mode> cases[] = {{0x0000, dovra_fc_none},
                                                         {0x1000, dovra_fc_rx_pause},

@@ -18,7 +18,8 @@ bool RofEditHexBinaryOvertype(char* text, uint8_t width);  // these two without
 bool RofEditHexBinaryOvertypeValue(char* text, uint8_t width);
 
 // Accept of that popup's groups of four bits. UserNumber counts them from 1 on the left, Value from
-// 0 on the right; SecondUserPointer is the hexadecimal field.
+// 0 on the right; SecondUserPointer is the hexadecimal field. The popup goes on from this group,
+// after Esc too.
 void RofEditNibbleBits(ROF_CONTROL* nibble);
 // Accept of a field whose UserPointer is a variable of Width / 2 bytes (1, 2, 4 or 8).
 void RofEditBoundValue(ROF_CONTROL* field);

@@ -32,9 +32,10 @@ ROF_REGISTER_TARGET TargetOf(const ROF_CONTROL& field, ROF_REGISTER_KIND kind) {
             kind == ROF_REGISTER_MVRX ? selectors.SidebandPort : selectors.PhyPage};
 }
 
-void MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) {
+// False when a failed read has prevented the write.
+bool MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) {
     const uint32_t register_bits = RofRegisterBits(target.Kind);
-    if (register_bits == 0) return;
+    if (register_bits == 0) return true;
     const auto* row = static_cast<const ROF_REGISTER_ROW*>(field.UserPointer);
     const uint8_t first_bit = row != nullptr ? row->FirstBit : 0;
     const uint8_t count = row != nullptr ? row->BitCount : 0;
@@ -44,10 +45,33 @@ void MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) 
     const VEK_STATUS status = RofReadRegister(target, &current);
     if (status != VEK_SUCCESS && !whole_register) {  // the other bits are not known
         RofShowError("%s", VekDescribeStatus(status));
-        return;
+        return false;
     }
     const auto bits = static_cast<uint32_t>(RofHexToUint64(field.Text));
     RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count));
+    return true;
+}
+
+// As MergeAndWrite.
+bool WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
+    ROF_REGISTER_TARGET target = TargetOf(*field, kind);
+    target.ByMediaType = VekGetPhyType(target.Adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
+    bool readable = true;
+    if (!HasValidText(*field)) {
+        RofShowError(
+            "The value '%s' is invalid.\n You must enter characters with values 0-9, A-F\n"
+            "Please correct this now.",
+            field->Text);
+    } else if (field->Modified) {
+        readable = MergeAndWrite(*field, target);
+    }
+    if (field->Kind == ROF_CONTROL_BUTTON) {
+        RofButtonLeave(field);
+    } else {
+        RofEditFieldLeave(field);
+    }
+    field->Modified = false;
+    return readable;
 }
 
 void EditValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
@@ -56,7 +80,11 @@ void EditValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
     RofEditHexBinaryValue(field->Text, field->Width);
     if (strcmp(before, field->Text) != 0) field->Modified = true;
     RofRedrawControl(field);
-    RofWriteRegisterValue(field, kind);
+    if (WriteField(field, kind)) return;
+    // Left in the field, the value would pass for written, and entering it again would be no
+    // change.
+    strcpy(field->Text, before);
+    RofRedrawControl(field);
 }
 
 // Whatever ends the inner run also ends the one that has called the handler.
@@ -82,22 +110,7 @@ uint32_t RofSetBitField(uint32_t old_value, uint32_t bits, uint8_t first_bit, ui
 uint8_t RofBitCountToDigits(uint8_t count) { return static_cast<uint8_t>((count + 3) / 4); }
 
 ROF_CONTROL* RofWriteRegisterValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
-    ROF_REGISTER_TARGET target = TargetOf(*field, kind);
-    target.ByMediaType = VekGetPhyType(target.Adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
-    if (!HasValidText(*field)) {
-        RofShowError(
-            "The value '%s' is invalid.\n You must enter characters with values 0-9, A-F\n"
-            "Please correct this now.",
-            field->Text);
-    } else if (field->Modified) {
-        MergeAndWrite(*field, target);
-    }
-    if (field->Kind == ROF_CONTROL_BUTTON) {
-        RofButtonLeave(field);
-    } else {
-        RofEditFieldLeave(field);
-    }
-    field->Modified = false;
+    WriteField(field, kind);
     return field;
 }
 

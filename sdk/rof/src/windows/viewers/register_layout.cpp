@@ -43,9 +43,8 @@ uint8_t MixedValueWidth(const ROF_REGISTER_ROW& row) {
     return digits == 0 || digits > natural ? natural : digits;
 }
 
-// Values end in one column, however wide they are.
-void PlaceRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind,
-               const uint32_t (&name_widths)[2]) {
+void RofPlaceRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind,
+                  const uint32_t (&name_widths)[2]) {
     const uint32_t half = screen->RowCount / 2;
     const uint32_t right_start = kind.OffsetWidth + kind.ValueWidth + name_widths[0] + 6;
     uint32_t index = 0;
@@ -53,14 +52,24 @@ void PlaceRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind,
         const bool right = screen->Columns != 1 && index >= half;
         const uint32_t name_column = right ? right_start : 2;
         const uint32_t offset_column = name_column + name_widths[right] + 1;
-        const uint32_t value_end = offset_column + kind.OffsetWidth + 1 + kind.ValueWidth;
         ROF_CONTROL& field = row->Field;
-        field.Width = screen->Kind == ROF_REGISTER_MIXED ? MixedValueWidth(*row) : kind.ValueWidth;
+        field.Width = kind.ValueWidth;
         field.Row = RofPlace(kind.StartRow + (right ? index - half : index));
-        field.Column = RofPlace(value_end - field.Width);
+        field.Column = RofPlace(offset_column + kind.OffsetWidth + 1);
         row->NameRow = row->OffsetRow = field.Row;
         row->NameColumn = RofPlace(name_column);
         row->OffsetColumn = RofPlace(offset_column);
+    }
+}
+
+// Values end in one column, however wide they are.
+void RofPlaceMixedRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind,
+                       const uint32_t (&name_widths)[2]) {
+    RofPlaceRows(screen, kind, name_widths);
+    for (ROF_REGISTER_ROW* row = screen->FirstRow; row != nullptr; row = row->Next) {
+        ROF_CONTROL& field = row->Field;
+        field.Width = MixedValueWidth(*row);
+        field.Column = RofPlace(field.Column + kind.ValueWidth - field.Width);
     }
 }
 
@@ -174,6 +183,7 @@ ROF_STATUS RofLayoutRegisterScreen(ROF_REGISTER_SCREEN* screen) {
     }
     screen->RowCount = count;
     screen->Columns = columns;
-    PlaceRows(screen, kind, name_widths);
+    (screen->Kind == ROF_REGISTER_MIXED ? RofPlaceMixedRows : RofPlaceRows)(screen, kind,
+                                                                            name_widths);
     return VEK_SUCCESS;
 }

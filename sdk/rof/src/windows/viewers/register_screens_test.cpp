@@ -105,6 +105,55 @@ TEST(RegisterScreens, EachKindOfScreenShowsWritesAndDumpsItsOwnRegisters) {
     }
 }
 
+TEST(RegisterScreens, ShowAndDumpTheKindsOfThe40GbEAdapter) {
+    const std::string named = "\nOffset   Value     Description\n";
+    struct {
+        ROF_REGISTER_ENTRY row;
+        ROF_REGISTER_KIND kind;
+        const char* shown;
+        int first_row;
+        std::string dump;
+    } const cases[] = {
+        {{0, 0, 0, 16, ROF_REGISTER_PCI, "n"},
+         ROF_REGISTER_PCI,
+         "n 0x00000 00005456",
+         2,
+         "Pci Registers" + named + "0x00000  00005456  n\n"},
+        {{0, 0, 16, 16, ROF_REGISTER_PCI_EXPRESS, "n"},
+         ROF_REGISTER_PCI_EXPRESS,
+         "n 0x00000 000037D0",
+         2,
+         "Pci(e) Registers" + named + "0x00000  000037D0  n\n"},
+        {{0x2A, 0, 0, 0, ROF_REGISTER_EEPROM, "n"},
+         ROF_REGISTER_EEPROM,
+         "n 0x002A 12AB",
+         4,
+         "Eeprom Values" + named + "0x0002A  12AB  n\n"},
+        {{0x2A, 0, 0, 8, ROF_REGISTER_EEPROM, "n"},
+         ROF_REGISTER_MIXED,
+         "n 0x0002A       AB",
+         2,
+         "Register Contents" + named + "0x0002A  AB  n\n"},
+        {{0x10, 5, 0, 0, ROF_REGISTER_MVRX, "n"},
+         ROF_REGISTER_MVRX,
+         "n 0x00000010  00000077",
+         2,
+         "MVRX SB Registers\nOffset      Value\n0x00000010  00000077\n"},
+    };
+    BRENQ_PHY_BENCH bench(kIntegratedAdapter);
+    VIEWER_CONSOLE console;
+    BrenqModelSetWord(bench.Device, 0x2A, 0x12AB);
+    BrenqModelSidebandRegister(bench.Device, 5, 0x10) = 0x77;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.kind);
+        console.Then([&] { EXPECT_EQ(console.Find(c.shown), (PLACE{c.first_row, 2})); });
+        console.Press(FunctionKey(3) + Answer("d") + kEsc);
+        EXPECT_EQ(RofRunRegisterScreen(bench.Handle, &c.row, 1, "", c.kind, nullptr, true),
+                  VEK_SUCCESS);
+        EXPECT_EQ(console.ReadFile("d"), c.dump);
+    }
+}
+
 TEST(RegisterScreens, WriteNeitherAShortTextNorBitsBesideOnesThatCouldNotBeRead) {
     ALL_KINDS_ADAPTER adapter;
     VIEWER_CONSOLE console;
@@ -113,9 +162,12 @@ TEST(RegisterScreens, WriteNeitherAShortTextNorBitsBesideOnesThatCouldNotBeRead)
         {kNoSuchRegister + 1, 0, 0, 0, ROF_REGISTER_MPHY, "all"},
         {0x24, 0, 0, 0, ROF_REGISTER_MAC, "short"},
     };
-    console.Press(Edit("1")).Then(
-        [&] { EXPECT_TRUE(console.Shows(VekDescribeStatus(VEK_IO_FAILURE))); });
-    console.Press(kEnter + kDown + Edit("1") + kDown + Edit("12345678" + kBackspace));
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        console.Press(Edit("1")).Then(
+            [&] { EXPECT_TRUE(console.Shows(VekDescribeStatus(VEK_IO_FAILURE))); });
+        console.Press(kEnter).Then([&] { EXPECT_TRUE(console.Shows("0x000F0        0")); });
+    }
+    console.Press(kDown + Edit("1") + kDown + Edit("12345678" + kBackspace));
     console.Then([&] { EXPECT_TRUE(console.Shows("The value '1234567 ' is invalid.")); });
     console.Press(kEnter + kEsc + kEnter);  // leaving the field complains once more
     MachineClearLog();
@@ -152,6 +204,60 @@ TEST(RegisterScreens, ThePhyScreenSelectsPageAddressAndOffset) {
     EXPECT_EQ(bench.Phy(3, 0x112), 0xA321);
     EXPECT_TRUE(console.ReadFile("p").starts_with(
         "PHY Registers\nOffset   Value\n0x00110  0000\n0x00111  0000\n0x00112  A321\n"));
+}
+
+TEST(RegisterScreens, ThePhyPanelNamesTheVendorAndWritesToOnePhyOnly) {
+    struct {
+        uint32_t id;
+        std::string vendor;
+        bool version_read, version_shown, page_cleared;
+    } const cases[] = {
+        {0x0015'4100, "Tavro", false, false, true},
+        {0x0015'4110, "Tavro", false, false, false},
+        {0x0141'0CC0, "Tavro-M", false, false, false},
+        {0x0013'0000, "Tavro-L1", false, false, false},
+        {0x00A1'0000, "Tavro-Tn", true, true, false},
+        {0x03A1'0000, "Tavro-AQ", true, true, false},
+        {0x0342'0000, "Tavro-Al", true, true, false},
+        {0x004D'0000, "Tavro-Ath", true, false, false},
+        {0x002B'0100, "Other 002b", false, false, false},
+    };
+    static uint32_t id;
+    static bool version_read;
+    static REGISTER_WRITES writes;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.id);
+        EMPTY_ADAPTER adapter;
+        VIEWER_CONSOLE console;
+        id = c.id;
+        version_read = false;
+        writes.clear();
+        adapter.Table.GetPhyAddress = [](auto) { return 1u; };
+        adapter.Table.GetPhyId = [](auto, uint32_t* value) {
+            *value = id;
+            return VEK_SUCCESS;
+        };
+        adapter.Table.GetExternalPhyFirmwareVersion = [](auto, uint16_t* version) {
+            version_read = true;
+            *version = 0x1AB;
+            return VEK_SUCCESS;
+        };
+        adapter.Table.WritePhyRegister16 = [](auto, uint32_t reg, uint16_t value) {
+            writes.push_back({reg, value});
+            return VEK_SUCCESS;
+        };
+        console.Then([&] {
+            EXPECT_EQ(console.Find("PHY Vendor:   " + c.vendor + " "), (PLACE{8, 33}));
+            EXPECT_EQ(console.Text(9, 33, 18),
+                      c.version_shown ? "PHY Rev:      01ab" : Times(18, " "));
+            EXPECT_FALSE(console.Shows("Available PHY Addresses:"));
+        });
+        console.Press(kEsc);
+        const uint32_t reg = 0;
+        EXPECT_EQ(RofViewPhyRegisters(adapter.Handle, &reg, 1, ""), VEK_SUCCESS);
+        EXPECT_EQ(version_read, c.version_read);
+        EXPECT_EQ(writes, (c.page_cleared ? REGISTER_WRITES{{31, 0}} : REGISTER_WRITES{}));
+    }
 }
 
 TEST(RegisterScreens, ThePageFollowsAWriteToThePageRegister) {

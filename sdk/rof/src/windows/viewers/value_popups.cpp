@@ -228,12 +228,13 @@ void RofEditNibbleBits(ROF_CONTROL* nibble) {
 
     // After Esc the digit stays: the nibble does not show what has just been typed above it.
     if (HandOut(field, nibble->Text)) {
-        RofSetPendingEvent(static_cast<uint16_t>(nibble->UserNumber));
         const bool lower_case = owner->Text[0] >= 'a' && owner->Text[0] <= 'z';
         const char* digits = lower_case ? "0123456789abcdef" : "0123456789ABCDEF";
         owner->Text[strlen(owner->Text) - nibble->Value - 1] =
             digits[RofBinaryTextToUint(nibble->Text) & 0xF];
     }
+    // After Esc too: without an event the popup would end, and save a half-edited value.
+    RofSetPendingEvent(static_cast<uint16_t>(nibble->UserNumber));
     (void)RofRestoreScreen(under_nibble_editor);
 }
 

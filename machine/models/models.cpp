@@ -33,8 +33,16 @@ std::vector<const MACHINE_MODEL*>& Models() {
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
         std::vector<const MACHINE_MODEL*> all = {
-            &kPlainModel, &kV12xModel, &kK20xModel,  &kDovraModel,
-            &kBrenqModel, &kQeltModel, &kMoxelModel, &kBridgeModel,
+            // clang-format off
+            &kPlainModel,
+            &kBridgeModel,
+            &kDovraModel,
+            &kK20xModel,
+            &kV12xModel,
+            &kMoxelModel,
+            &kBrenqModel,
+            &kQeltModel,
+            // clang-format on
         };
         for (const MACHINE_MODEL& model : plain_families) all.push_back(&model);
         return all;

@@ -64,6 +64,8 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     (void)_VekK20xSetInterrupts(handle, 0);
     K20xOf(handle)->LoopbackMode = VEK_LOOPBACK_NONE;
     K20xOf(handle)->HardwareResetDone = true;
+    // Both units are idle now, also one that was switched on before the start.
+    K20xOf(handle)->ReceiveUnitStarted = K20xOf(handle)->CommandUnitRunning = false;
 }
 
 VEK_STATUS RunFirstCommands(VEK_ADAPTER_HANDLE handle) {

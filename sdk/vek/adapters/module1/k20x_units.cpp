@@ -244,7 +244,9 @@ void RestartExhaustedReceiveUnit(VEK_ADAPTER_HANDLE handle) {
     if (ReceiveUnitState(handle) != K20X_RECEIVE_UNIT_EXHAUSTED) return;
     VekDebugPrint(kTrace, "RNR at Rx pointers: RxToProcess=%8p\n",
                   static_cast<void*>(K20xOf(handle)->RxToProcess));
-    (void)StartReceiveUnit(handle);
+    // A unit that was already exhausted when it was switched on has not counted as started, and
+    // nothing would stop it before its ring is freed.
+    if (StartReceiveUnit(handle) == VEK_SUCCESS) K20xOf(handle)->ReceiveUnitStarted = true;
 }
 
 // ---- Queries

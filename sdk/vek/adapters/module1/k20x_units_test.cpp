@@ -2,6 +2,7 @@
 
 #include "machine/parts/wire.h"
 #include "module1/k20x_fixture.h"
+#include "module1/k20x_register_access.h"
 
 namespace {
 
@@ -86,6 +87,27 @@ TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
               VEK_SUCCESS);  // the bench would notice its arrival
     ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_ADAPTER_START_REQUIRED);
+}
+
+TEST(K20xReceive, IsSwitchedOnAgainAfterTheResetOfAStart) {
+    K20X_BENCH bench;
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    bench.StartInLoopback();
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+}
+
+TEST(K20xReceive, AUnitThatRestartedItselfIsStoppedBeforeItsRingGoes) {
+    K20X_BENCH bench;
+    ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 2, 0), VEK_SUCCESS);
+    StartTrafficInLoopback(bench.Handle, 1);
+    // What VekSetReceiveUnit leaves when a busy wire fills the ring before it looks at the state.
+    ASSERT_EQ(_VekK20xIssueUnitCommand(bench.Handle, K20X_START_RECEIVE_UNIT,
+                                       K20xOf(bench.Handle)->RfdRing->PhysicalAddress),
+              VEK_SUCCESS);
+    for (int i = 0; i < 2; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60));
+    ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekK20xRead8(bench.Handle, 0) & 0x3C, 0);
 }
 
 TEST(K20xReceive, DeliversAFrameWithABadCountAsFarAsTheBufferGoes) {

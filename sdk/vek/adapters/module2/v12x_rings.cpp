@@ -159,7 +159,7 @@ uint32_t CountFreeDescriptors(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS GetTransmitResourceCount(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count) {
     if (count == nullptr) return VEK_INVALID_PARAMETER;
     *count = CountFreeDescriptors(handle);
-    return VEK_SUCCESS;
+    return V12xOf(handle)->Transmit.Address != nullptr ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE;
 }
 
 constexpr uint32_t DataCommand(bool last) {
@@ -311,7 +311,7 @@ VEK_STATUS GetReceiveResourceCount(VEK_ADAPTER_HANDLE handle, uint32_t queue, ui
         ++filled;
     }
     *count = ring.FilledCount = filled;
-    return VEK_SUCCESS;
+    return ring.Address != nullptr ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE;
 }
 
 // ---- Queries

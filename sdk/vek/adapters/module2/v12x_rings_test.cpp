@@ -35,6 +35,41 @@ TEST(V12xTraffic, TravelsInLoopbackAndOnAWireSinglyAndPreloaded) {
     }
 }
 
+TEST(V12xTransmit, WritesTheDescriptorOfEveryKindOfSend) {
+    V12X_BENCH bench;
+    StartTraffic(bench.Handle);  // the unit stays off, so no status is written back
+    const TEST_FRAME frame = TestFrame(0x40);
+    for (uint32_t flags : {1, 2}) {
+        ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 0x40, &flags), VEK_SUCCESS);
+    }
+    ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 0x40, nullptr), VEK_SUCCESS);
+    for (const uint64_t command : {0x0210'0000, 0x0200'0000}) {
+        uint64_t own[] = {0x1234, command};
+        ASSERT_EQ(VekTransmitDataAndDescriptor(bench.Handle, frame.data(), 0x40, nullptr, own),
+                  VEK_SUCCESS);
+    }
+    uint64_t without_data[] = {0x5678, 0x0110'0020};
+    ASSERT_EQ(VekTransmitDescriptor(bench.Handle, without_data), VEK_SUCCESS);
+    uint32_t count = 1;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 0x40, 0x40, &count), VEK_SUCCESS);
+
+    const v12x_ring& ring = V12xOf(bench.Handle)->Transmit;
+    const uint64_t* buffers = ring.BufferPhysicalAddresses;
+    const std::vector<uint64_t> expected = {
+        buffers[0], 0x0910'0040,  // the last part of a frame
+        buffers[1], 0x0810'0040,  // not the last
+        buffers[2], 0x0910'0040,  // no flags
+        buffers[3], 0x0210'0040,  // the caller's descriptor
+        0x1234,     0x0200'0000,  // one of a type that carries no data
+        0x5678,     0x0110'0020,  // one without a packet
+        buffers[6], 0x0910'0040,  // preloaded
+    };
+    std::vector<uint64_t> written(expected.size());
+    VekKernelToUserMemcpy(written.data(), ring.Address, written.size() * sizeof(uint64_t));
+    EXPECT_EQ(written, expected);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x620), 6u) << "preloading leaves the tail alone";
+}
+
 TEST(V12xTransmit, AWholeRingLeavesOneDescriptorFree) {
     V12X_LOOPBACK_BENCH bench;
     TEST_FRAME data = TestFrame(100, 0);
@@ -117,6 +152,11 @@ TEST(V12xRings, AreRoundedUpKeptAndNotUsedOnceFreed) {
               VEK_RESOURCE_UNAVAILABLE);
     EXPECT_EQ(count, 0u);
     EXPECT_EQ(VekReceiveData(bench.Handle, nullptr, nullptr, nullptr), VEK_RESOURCE_UNAVAILABLE);
+    for (const auto get_count : {VekGetTransmitResourceCount, VekGetReceiveResourceCount}) {
+        count = 7;
+        EXPECT_EQ(get_count(bench.Handle, &count), VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(count, 0u);
+    }
 }
 
 TEST(V12xStatistics, SumUpEveryReadingInBothBlocks) {

@@ -30,6 +30,8 @@ struct VEK_V12X_ADAPTER_INTERFACE {
     v12x_ring Receive;
     uint64_t RawStatistics[PEXA_COUNTER_REGISTERS];  // both in the order of the registers
     uint64_t Statistics[PEXA_COUNTERS];
+    bool TransmitUnitOn;  // as last switched, which a stopped adapter allows too
+    bool ReceiveUnitOn;
 };
 
 inline VEK_V12X_ADAPTER_INTERFACE* V12xOf(VEK_ADAPTER_HANDLE handle) {

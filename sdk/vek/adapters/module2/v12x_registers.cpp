@@ -103,10 +103,13 @@ VEK_STATUS SetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
     return VEK_SUCCESS;
 }
 
-template <uint32_t CONTROL>
+template <uint32_t CONTROL, bool VEK_V12X_ADAPTER_INTERFACE::*IS_ON>
 VEK_STATUS SetUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    return VekPlayRegisterStep(handle, Update(CONTROL, PEXA_UNIT_ON, enable != 0));
+    const VEK_STATUS status =
+        VekPlayRegisterStep(handle, Update(CONTROL, PEXA_UNIT_ON, enable != 0));
+    if (status == VEK_SUCCESS) V12xOf(handle)->*IS_ON = enable != 0;
+    return status;
 }
 
 VEK_STATUS SetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
@@ -136,8 +139,10 @@ void _VekV12xFillRegisterSlots(VEK_ADAPTER_FUNCTION_TABLE* table, bool by_ports)
     table->ReadPhyRegister16Ex = _VekGenericReadPhyRegister16Ex;
     table->WritePhyRegister16 = WritePhyRegister16;
     table->WritePhyRegister16Ex = _VekGenericWritePhyRegister16Ex;
-    table->SetTransmitUnit = SetUnit<PEXA_TRANSMIT_CONTROL>;
-    table->SetReceiveUnit = SetUnit<PEXA_RECEIVE_CONTROL>;
+    table->SetTransmitUnit =
+        SetUnit<PEXA_TRANSMIT_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::TransmitUnitOn>;
+    table->SetReceiveUnit =
+        SetUnit<PEXA_RECEIVE_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::ReceiveUnitOn>;
     table->SetInterrupts = SetInterrupts;
     table->SetMediaType = SelectMdioDevice;
     table->GetPhyType = [](VEK_ADAPTER_HANDLE) { return kPhyType; };

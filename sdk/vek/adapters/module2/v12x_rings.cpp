@@ -33,15 +33,14 @@ constexpr BIT_FIELD STATUS_DONE = Bits(0, 0);
 constexpr BIT_FIELD FLAG_LAST = Bits(0, 0);  // of the caller's flags
 
 struct RING_REGISTERS {
-    uint32_t Control;
     uint32_t BaseLow;
     uint32_t BaseHigh;
     uint32_t Length;
     uint32_t Head;
     uint32_t Tail;
 };
-constexpr RING_REGISTERS kReceive = {PEXA_RECEIVE_CONTROL, 0x118, 0x11C, 0x120, 0x128, 0x130};
-constexpr RING_REGISTERS kTransmit = {PEXA_TRANSMIT_CONTROL, 0x608, 0x60C, 0x610, 0x618, 0x620};
+constexpr RING_REGISTERS kReceive = {0x118, 0x11C, 0x120, 0x128, 0x130};
+constexpr RING_REGISTERS kTransmit = {0x608, 0x60C, 0x610, 0x618, 0x620};
 
 constexpr uint32_t kTransmitControl = 0x5;
 constexpr uint32_t kReceiveControlBits = 0x0403'8018;
@@ -82,9 +81,11 @@ void FreeRing(VEK_ADAPTER_HANDLE handle, v12x_ring& ring) {
 }
 
 // A running unit would go on using the memory.
-void RetireRing(VEK_ADAPTER_HANDLE handle, v12x_ring& ring, const RING_REGISTERS& registers) {
-    if (ring.Address != nullptr && !PexaOf(handle)->adapter_stopped) {
-        (void)VekPlayRegisterStep(handle, Update(registers.Control, PEXA_UNIT_ON, 0));
+void RetireRing(VEK_ADAPTER_HANDLE handle, bool transmit) {
+    VEK_V12X_ADAPTER_INTERFACE* area = V12xOf(handle);
+    v12x_ring& ring = transmit ? area->Transmit : area->Receive;
+    if (ring.Address != nullptr && (transmit ? area->TransmitUnitOn : area->ReceiveUnitOn)) {
+        (void)(transmit ? handle->Table.SetTransmitUnit : handle->Table.SetReceiveUnit)(handle, 0);
     }
     FreeRing(handle, ring);
 }
@@ -351,13 +352,13 @@ VEK_STATUS _VekV12xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
 
 VEK_STATUS _VekV12xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
     TraceFreeing(true);
-    if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, V12xOf(handle)->Transmit, kTransmit);
+    if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, true);
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekV12xFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
     TraceFreeing(false);
-    if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, V12xOf(handle)->Receive, kReceive);
+    if (_VekIsAdapterHandleValid(handle)) RetireRing(handle, false);
     return VEK_SUCCESS;
 }
 

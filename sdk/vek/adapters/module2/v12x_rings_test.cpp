@@ -159,6 +159,17 @@ TEST(V12xRings, AreRoundedUpKeptAndNotUsedOnceFreed) {
     }
 }
 
+TEST(V12xRings, AUnitSwitchedOnAfterAStopDoesNotOutliveItsRing) {
+    V12X_LOOPBACK_BENCH bench;
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    SwitchV12xUnitsOn(bench.Handle);
+    ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x100), 0x0403'8018u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x600), 5u);
+}
+
 TEST(V12xStatistics, SumUpEveryReadingInBothBlocks) {
     V12X_LOOPBACK_BENCH bench;
     for (int i = 0; i < 65; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);

@@ -307,7 +307,9 @@ VEK_STATUS _VekMoxelResetAdapter(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {
     uint16_t words[MOXEL_MAC_ADDRESS_WORDS];
-    const uint16_t start = _VekMoxelGetEepromSectionStartOffset(handle, MOXEL_SETTINGS_SECTION);
+    uint32_t start = 0;
+    // A section that cannot be found has no signature either.
+    if (_VekMoxelFindSettings(handle, &start) != VEK_SUCCESS) return VEK_EEPROM_IMAGE_BAD;
     VEK_STATUS status = _VekMoxelVerifyEepromSignature(handle, MOXEL_SETTINGS_SECTION);
     if (status == VEK_SUCCESS) status = _VekMoxelReadMacAddressWords(handle, start, words);
     if (status != VEK_SUCCESS) return status;

@@ -90,6 +90,19 @@ TEST(MoxelAdapter, AWrongSignatureGivesNoAddressAndTheStartGoesOn) {
     EXPECT_EQ(bench.Indirect(0x6204), 0u);
 }
 
+TEST(MoxelAdapter, NoFailedReadGivesAnotherAddress) {
+    MOXEL_BENCH bench;
+    const std::vector<uint8_t> own = {0x02, 0x54, 0x57, 0x03, 0x00, 0x10};
+    FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        _VekMoxelInterface(bench.Handle)->EepromMap = {};  // as after a time-out at the opening
+        std::vector<uint8_t> address(6);
+        step.Arm();
+        const bool read = VekReadAdapterMacAddress(bench.Handle, address.data()) == VEK_SUCCESS;
+        step.Disarm();
+        EXPECT_EQ(address, read ? own : std::vector<uint8_t>(6));
+    });
+}
+
 TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
     // The commands after the fourth read the address from the EEPROM.
     for (const FAILURE_PLAN& plan :
@@ -128,6 +141,17 @@ TEST(MoxelAdapter, OnlyTheReadyBitsOfControlQpAndCqDecideAStart) {
         MachineClearLog();
         EXPECT_EQ(VekStartAdapter(bench.Handle), c.status);
         EXPECT_EQ(ControlCommands().size(), c.commands);
+    }
+}
+
+TEST(MoxelAdapter, BitEightChoosesWhatTheMacResetClears) {
+    for (const auto& [before, cleared] :
+         {std::pair{0xFFFF'0100u, 0xFFCC'0100u}, {0xFFFF'0000, 0xFFEE'0000}}) {
+        MOXEL_BENCH bench;
+        ModelSetRegister(bench.Device, 0x30, before);
+        MachineClearLog();
+        _VekMoxelResetMac(bench.Handle);
+        EXPECT_EQ(LoggedWritesTo(0x30), (std::vector<uint32_t>{cleared, cleared | 0x1D}));
     }
 }
 

@@ -244,6 +244,7 @@ VEK_STATUS _VekMoxelReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
     const uint32_t room = *length;
     (void)VekGetFlashSize(handle, length);
     if (buffer == nullptr || room < *length) return VEK_NOT_ENOUGH_SPACE;
+    if (*length == 0) return VEK_NO_FLASH;
     return InSteps(*length, progress, [&](uint32_t address, uint32_t count) {
         return _VekMoxelReadFlashDwords(handle, address, count, buffer + address);
     });

@@ -36,7 +36,8 @@ VEK_STATUS _VekMoxelEraseFlashSectors(VEK_ADAPTER_HANDLE handle, uint32_t length
                                       uint32_t sector_size);
 VEK_STATUS _VekMoxelEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle);
 
-// *length: room on entry, the size of the flash on return. Progress ends at 99.
+// *length: room on entry, the size of the flash on return. Progress ends at 99. An unknown part
+// gives VEK_NO_FLASH.
 VEK_STATUS _VekMoxelReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t* length,
                                    VEK_FLASH_PROGRESS_CALLBACK progress);
 // The rest of the image's last sector is left erased.

@@ -76,6 +76,7 @@ TEST(MoxelFlash, WhatDoesNotFitOrHasNoPartChangesNothing) {
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), MOXEL_FLASH_OPCODE_REFUSED);
     EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 0, nullptr), VEK_FLASH_ID_UNKNOWN);
+    EXPECT_EQ(VekReadFlashImage(bench.Handle, image.data(), &length, nullptr), VEK_NO_FLASH);
     EXPECT_TRUE(Content(bench) == before);
 
     ASSERT_EQ(bench.Open(), VEK_SUCCESS);

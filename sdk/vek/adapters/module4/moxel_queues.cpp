@@ -203,8 +203,15 @@ bool FindTransmitCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
     return false;
 }
 
-// Transmits alone can carry the controller round the ring, so that a run of packets begins before
-// ReceiveIndex.
+bool HasReceiveCqe(const VEK_MOXEL_CQ& cq) {
+    for (uint32_t i = 0; i < cq.Count; ++i) {
+        if (CompletionAt(cq, (cq.ReceiveIndex + i) % cq.Count) == COMPLETION::RECEIVE) return true;
+    }
+    return false;
+}
+
+// Transmits that nobody waits for can carry the controller round the ring, so that a run of packets
+// begins before ReceiveIndex.
 uint32_t StartOfReceiveRun(const VEK_MOXEL_CQ& cq, uint32_t index) {
     for (uint32_t steps = 1; steps < cq.Count; ++steps) {
         const uint32_t before = (index + cq.Count - 1) % cq.Count;
@@ -555,6 +562,10 @@ VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_
         return VEK_INITIALIZATION_FAILED;
     }
     cq->Index = index;
+    // The next packet comes behind the last transmit, wherever the previous packet was.
+    if (_VekMoxelInterface(handle)->Queues->InFlight == 0 && !HasReceiveCqe(*cq)) {
+        cq->ReceiveIndex = (index + 1) % cq->Count;
+    }
     ConsumeNicCqe(handle, *cq, index);
     return VEK_SUCCESS;
 }

@@ -33,7 +33,7 @@ struct VEK_MOXEL_CQ {
     uint32_t Index;
     uint32_t Id;
     void* Context;          // null: the controller does not have the queue
-    uint32_t ReceiveIndex;  // behind the receive CQE that was taken last
+    uint32_t ReceiveIndex;  // where the search for the oldest receive CQE begins
 };
 
 struct VEK_MOXEL_QUEUE {

@@ -335,6 +335,8 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
         if (status != VEK_SUCCESS) return status;
     } else {
+        // After a ring of single loads every buffer is named by a slot, and nothing would be sent.
+        _VekMoxelReleaseSendSlots(handle, record->SendProducer, 1);
         *count = std::min(*count, FreeResources(handle, queue));
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }

@@ -48,9 +48,6 @@ TEST_P(MoxelFrames, ArriveWholeAndInOrder) {
                 if (status == VEK_SUCCESS)
                     status = VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count);
                 if (status != VEK_SUCCESS) return status;
-                // Without a free buffer nothing that is loaded would be sent.
-                status = _VekMoxelWaitForNicCompletion(bench.Handle, 18, 1, 0, 500);
-                if (status != VEK_SUCCESS) return status;
             }
             return VEK_SUCCESS;
         };
@@ -124,8 +121,23 @@ TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {
     VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, "0:5:0.0", kMoxelFlags);
     StartMoxelTraffic(bench.Handle);
     StartMoxelTraffic(peer);
-    ExpectFramesTravel(bench.Handle, peer, {.Frames = 60});
+    for (int i = 0; i < 60; ++i) {
+        uint32_t count = 1;
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);  // without a wait
+        ASSERT_EQ(ReceiveTestFrame(peer), TestFrame(60));
+    }
     ExpectFramesTravel(peer, bench.Handle, {.Frames = 60});
+}
+
+TEST(MoxelTraffic, KeepsTheOrderWhenATransmitLiesBetweenFramesAtTheEndOfTheRing) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    for (int i = 0; i < 64; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(80)));
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
 }
 
 TEST(MoxelTraffic, AFrameThatComesDuringTheWaitDoesNotSpoilTheNextTransmit) {

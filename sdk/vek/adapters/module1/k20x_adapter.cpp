@@ -68,6 +68,15 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     K20xOf(handle)->ReceiveUnitStarted = K20xOf(handle)->CommandUnitRunning = false;
 }
 
+// A unit that was switched on since the stop stands where the last frame left off, but frames are
+// looked for at the ring's beginning from now on.
+void RenewReceiveRing(VEK_ADAPTER_HANDLE handle) {
+    const bool running = K20xOf(handle)->ReceiveUnitStarted;
+    if (running) (void)_VekK20xSetReceiveUnit(handle, 0);
+    _VekK20xSetupReceiveStructures(handle);
+    if (running) (void)_VekK20xSetReceiveUnit(handle, 1);
+}
+
 VEK_STATUS RunFirstCommands(VEK_ADAPTER_HANDLE handle) {
     if (_VekK20xIsCommandUnitIdle(handle)) {
         VekDebugPrint(VEK_TRACE_START, "Command unit is idle, issue first CB\n");
@@ -261,7 +270,7 @@ VEK_STATUS VekK20xStartAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!area->HardwareResetDone) ResetHardware(handle);
     VekDebugPrint(VEK_TRACE_START, "Setup transmit and receive structures\n");
     _VekK20xSetupTransmitStructures(handle);
-    _VekK20xSetupReceiveStructures(handle);
+    RenewReceiveRing(handle);
     const VEK_STATUS status = RunFirstCommands(handle);
     // After a failure the command unit may hang somewhere in the ring.
     area->AdapterStarted = area->HardwareResetDone = status == VEK_SUCCESS;

@@ -70,7 +70,8 @@ inline bool IsEarlyK20x(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS VekK20xInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* device,
                                     VEK_ADAPTER_HANDLE* handle, VEK_INIT_FLAGS flags);
 VEK_STATUS _VekK20xReleaseAdapter(VEK_ADAPTER_HANDLE handle);
-// Leaves the receive unit off. After a failure the next start begins with a hardware reset.
+// The receive unit is switched on separately. After a failure the next start begins with a hardware
+// reset.
 VEK_STATUS VekK20xStartAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekK20xStopAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK20xResetAdapter(VEK_ADAPTER_HANDLE handle);

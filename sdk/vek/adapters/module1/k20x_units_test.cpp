@@ -96,6 +96,16 @@ TEST(K20xReceive, IsSwitchedOnAgainAfterTheResetOfAStart) {
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
 }
 
+TEST(K20xReceive, AUnitSwitchedOnBetweenStopAndStartFollowsTheRenewedRing) {
+    K20X_BENCH bench;
+    bench.StartInLoopback();
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    StartTrafficInLoopback(bench.Handle, 1);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+}
+
 TEST(K20xReceive, AUnitThatRestartedItselfIsStoppedBeforeItsRingGoes) {
     K20X_BENCH bench;
     ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 2, 0), VEK_SUCCESS);

@@ -91,16 +91,24 @@ TEST(V12xFlash, AWindowThatCannotBeMappedMeansNoFlash) {
 }
 
 TEST(V12xFlash, NoLostWritePassesForAWrittenImage) {
-    V12X_BENCH bench("", kFlags);
-    const std::span<uint8_t> flash = V12xModelFlash(bench.Device);
+    std::vector<uint8_t> expected = {0x12, 0xA5, 0x00};
+    std::vector<uint8_t> image = expected;
+    expected.resize(0x1'0000, 0xFF);
+    uint32_t reported = 0;
     FailEachStep({.Event = MACHINE_WRITE}, [&](FAILING_STEP& step) {
-        uint8_t image[] = {0x12, 0xA5, 0x00};
+        // A new part each time: one left in the middle of a command would shift the steps.
+        V12X_BENCH bench("", kFlags);
+        const std::span<uint8_t> flash = V12xModelFlash(bench.Device).first(expected.size());
         std::ranges::fill(flash, 0x5A);
         step.Arm();
-        const VEK_STATUS status = VekWriteFlashImage(bench.Handle, image, sizeof image, nullptr);
+        const VEK_STATUS status =
+            VekWriteFlashImage(bench.Handle, image.data(), image.size(), nullptr);
         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        EXPECT_TRUE(status != VEK_SUCCESS || std::ranges::equal(flash.first(sizeof image), image));
+        EXPECT_EQ(status == VEK_SUCCESS, std::ranges::equal(flash, expected));
+        reported += status != VEK_SUCCESS;
     });
+    EXPECT_EQ(reported, 1u + 3 * 4)
+        << "the write enable and four writes a byte; erasing is retried";
 }
 
 TEST(V12xFlash, TheWindowIsAsLargeAsPartAndEepromAllow) {

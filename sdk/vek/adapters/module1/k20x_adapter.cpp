@@ -269,6 +269,9 @@ VEK_STATUS VekK20xStartAdapter(VEK_ADAPTER_HANDLE handle) {
     _VekK20xSetDefaultConfigurationByteMap(handle);
     if (!area->HardwareResetDone) ResetHardware(handle);
     VekDebugPrint(VEK_TRACE_START, "Setup transmit and receive structures\n");
+    // A unit that was switched on since the stop would run through the empty blocks and complete
+    // them.
+    if (area->CommandUnitRunning) (void)_VekK20xSetTransmitUnit(handle, 0);
     _VekK20xSetupTransmitStructures(handle);
     RenewReceiveRing(handle);
     const VEK_STATUS status = RunFirstCommands(handle);

@@ -96,6 +96,20 @@ TEST(K20xReceive, IsSwitchedOnAgainAfterTheResetOfAStart) {
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
 }
 
+TEST(K20xTransmit, AUnitSwitchedOnBetweenStopAndStartBeginsTheRenewedRingAtItsFirstBlock) {
+    K20X_BENCH bench;
+    bench.StartInLoopback();
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 8, 2), VEK_SUCCESS);  // idle: it ignores a resume
+    const TEST_FRAME frame = TestFrame(60);
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 60, 1, nullptr),
+                  VEK_TRANSMIT_TIMEOUT);
+    }
+}
+
 TEST(K20xReceive, AUnitSwitchedOnBetweenStopAndStartFollowsTheRenewedRing) {
     K20X_BENCH bench;
     bench.StartInLoopback();

@@ -32,7 +32,7 @@ endfunction()
 
 # Precompiles cmake/HEADER with the flags of `like`, into a folder called `name`. The targets that
 # zmu_use_precompiled it find it on their include path, where ccache does not look for one: it
-# hashes the header's text, and so its entries hold in every clone.
+# hashes only what a file includes itself, and so its entries hold in every clone.
 function(zmu_precompile name header like)
     set(folder ${CMAKE_BINARY_DIR}/precompiled/${name})
     configure_file(cmake/${header} ${folder}/precompiled.h COPYONLY)

@@ -111,3 +111,16 @@ void MachineParallelFlashWrite(MACHINE_PARALLEL_FLASH* flash, uint32_t address, 
         WriteWithKeys(flash, address % flash->Size, value);
     }
 }
+
+uint64_t MachineParallelFlashLoad(MACHINE_PARALLEL_FLASH* flash, uint32_t address, uint32_t bytes) {
+    uint64_t value = 0;
+    for (uint32_t i = 0; i < bytes; i++)
+        value |= uint64_t{MachineParallelFlashRead(flash, address + i)} << 8 * i;
+    return value;
+}
+
+void MachineParallelFlashStore(MACHINE_PARALLEL_FLASH* flash, uint32_t address, uint32_t bytes,
+                               uint64_t value) {
+    for (uint32_t i = 0; i < bytes; i++)
+        MachineParallelFlashWrite(flash, address + i, static_cast<uint8_t>(value >> 8 * i));
+}

@@ -38,3 +38,8 @@ struct MACHINE_PARALLEL_FLASH {
 
 uint8_t MachineParallelFlashRead(MACHINE_PARALLEL_FLASH* flash, uint32_t address);
 void MachineParallelFlashWrite(MACHINE_PARALLEL_FLASH* flash, uint32_t address, uint8_t value);
+
+// An access of up to 8 bytes to a window: one cycle for each byte, the lowest first.
+uint64_t MachineParallelFlashLoad(MACHINE_PARALLEL_FLASH* flash, uint32_t address, uint32_t bytes);
+void MachineParallelFlashStore(MACHINE_PARALLEL_FLASH* flash, uint32_t address, uint32_t bytes,
+                               uint64_t value);

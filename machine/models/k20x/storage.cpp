@@ -94,20 +94,12 @@ void Reset(FUNCTION& function, RESET kind) {
 constinit const TOPIC kStorageTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
 uint64_t ReadFlashWindow(FUNCTION& function, uint64_t offset, uint32_t bytes) {
-    uint64_t value = 0;
-    for (uint32_t i = 0; i < bytes; i++) {
-        value |= uint64_t{MachineParallelFlashRead(&StorageOf(function).Flash, offset + i)}
-                 << 8 * i;
-    }
-    return value;
+    return MachineParallelFlashLoad(&StorageOf(function).Flash, offset, bytes);
 }
 
 void WriteFlashWindow(FUNCTION& function, uint64_t offset, uint32_t bytes, uint64_t value) {
     if (FLASH_WRITES.Of(Cell(function, PINS)) != WRITES_ON) return;
-    for (uint32_t i = 0; i < bytes; i++) {
-        MachineParallelFlashWrite(&StorageOf(function).Flash, offset + i,
-                                  static_cast<uint8_t>(value >> 8 * i));
-    }
+    MachineParallelFlashStore(&StorageOf(function).Flash, offset, bytes, value);
 }
 
 }  // namespace k20x_model

@@ -114,3 +114,17 @@ void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
         ASSERT_TRUE(AwaitFrame(receiver, run).empty()) << "one too many before frame " << number;
     }
 }
+
+decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender) {
+    return [sender](std::span<const TEST_FRAME> burst) {
+        for (const TEST_FRAME& frame : burst) {
+            uint32_t count = 1;
+            VEK_STATUS status =
+                VekLoadPackets(sender, 0, frame.data(), frame.size(), frame.size(), &count);
+            if (status == VEK_SUCCESS)
+                status = VekTransmitPackets(sender, 0, nullptr, 0, 0, &count);
+            if (status != VEK_SUCCESS) return status;
+        }
+        return VEK_SUCCESS;
+    };
+}

@@ -59,3 +59,6 @@ struct FRAME_RUN {
 // Largest down. For a loopback, `receiver` is the sender.
 void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
                         const FRAME_RUN& run = {});
+
+// For FRAME_RUN::Send: loads each frame, then sends what is loaded.
+decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender);

@@ -162,22 +162,6 @@ VEK_STATUS UpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     return status;
 }
 
-VEK_STATUS WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
-                            uint8_t overwrite_mac, const uint16_t* current) {
-    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
-    uint32_t size = 0;
-    (void)VekGetEepromSize(handle, &size);
-    const uint32_t end = std::min(word_count, size);
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t word = overwrite_mac != 0 ? 0 : ADDRESS_WORDS; word < end; ++word) {
-        if (current != nullptr && current[word] == image[word]) continue;
-        // A part that is only slow has stored the word all the same, so the rest follows.
-        status = VekFirstFailure(status, WriteEeprom16(handle, word, image[word]));
-    }
-    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
-}
-
 // ---- What later generations keep
 
 uint32_t GenerationOf(VEK_ADAPTER_HANDLE handle) {
@@ -225,7 +209,7 @@ void _VekK20xFillEepromSlots(VEK_ADAPTER_FUNCTION_TABLE* table) {
     table->CalculateEepromChecksum = CalculateEepromChecksum;
     table->VerifyOrUpdateManageabilityChecksums = VerifyOrUpdateManageabilityChecksums;
     table->GetManageabilityChecksumType = GetManageabilityChecksumType;
-    table->WriteEepromImage = WriteEepromImage;
+    table->WriteEepromImage = _VekWriteEepromImageByWords;
     table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
     table->GetNvmVersionString = GetNvmVersionString;
 }

@@ -17,18 +17,8 @@ TEST(K20xTraffic, TravelsInBothLoopbacksAndOnAWireSinglyAndPreloaded) {
             bench.StartInLoopback(mode);
         }
         ExpectFramesTravel(bench.Handle, peer, {.Largest = 1518});
-        const auto preload = [&](std::span<const TEST_FRAME> burst) {
-            for (const TEST_FRAME& frame : burst) {
-                uint32_t count = 1;
-                VEK_STATUS status = VekLoadPackets(bench.Handle, 0, frame.data(), frame.size(),
-                                                   frame.size(), &count);
-                if (status == VEK_SUCCESS)
-                    status = VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count);
-                if (status != VEK_SUCCESS) return status;
-            }
-            return VEK_SUCCESS;
-        };
-        ExpectFramesTravel(bench.Handle, peer, {.Largest = 1518, .Send = preload});
+        ExpectFramesTravel(bench.Handle, peer,
+                           {.Largest = 1518, .Send = SendPreloaded(bench.Handle)});
     }
 }
 

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint32_t kAddressWords = PEXA_ADDRESS_BYTES / sizeof(uint16_t);
 constexpr BIT_FIELD FLASH_SIZE_CODE = Bits(10, 9);
 constexpr uint32_t SMALLEST_FLASH = 0x1'0000;
 constexpr uint32_t kProbeBytes = 0x6000;  // the identification writes at 0x5555
@@ -54,22 +53,6 @@ VEK_STATUS CalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum
         *checksum -= pexa_ee_read_word(PexaOf(handle), word);
     }
     return VEK_SUCCESS;
-}
-
-VEK_STATUS WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
-                            uint8_t overwrite_mac, const uint16_t* current) {
-    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
-    uint32_t size = 0;
-    (void)VekGetEepromSize(handle, &size);
-    const uint32_t end = std::min(word_count, size);
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t word = overwrite_mac != 0 ? 0 : kAddressWords; word < end; ++word) {
-        if (current != nullptr && current[word] == image[word]) continue;
-        // A part that is only slow has stored the word all the same, so the rest follows.
-        status = VekFirstFailure(status, WriteEeprom16(handle, word, image[word]));
-    }
-    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
 }
 
 // ---- Flash
@@ -132,7 +115,7 @@ void _VekV12xFillStorageSlots(VEK_ADAPTER_FUNCTION_TABLE* table) {
     table->WriteEeprom16 = WriteEeprom16;
     table->UpdateEepromChecksum = UpdateEepromChecksum;
     table->CalculateEepromChecksum = CalculateEepromChecksum;
-    table->WriteEepromImage = WriteEepromImage;
+    table->WriteEepromImage = _VekWriteEepromImageByWords;
     table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
     table->MapFlash = GetFlashWindow;
     table->ReadFlash32 = _VekMemReadFlash32;

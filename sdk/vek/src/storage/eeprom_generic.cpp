@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr uint32_t kMacAddressWords = 3;
+
 constexpr BIT_FIELD WHOLE_WORD = Bits(15, 0);
 constexpr BIT_FIELD HIGH_BYTE = Bits(15, 8);
 constexpr BIT_FIELD LOW_BYTE = Bits(7, 0);
@@ -353,7 +355,6 @@ VEK_STATUS _VekVerifyOrUpdateFirmwareModuleCrc(VEK_ADAPTER_HANDLE handle, uint16
 VEK_STATUS _VekGenericWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                                uint32_t word_count, uint8_t overwrite_mac,
                                                uint16_t* buffer, uint32_t buffer_word_count) {
-    constexpr uint32_t kMacAddressWords = 3;
     if (handle == nullptr) return VEK_INVALID_PARAMETER;
     if (image == nullptr || buffer == nullptr) return VEK_EEPROM_IMAGE_BAD;
     const uint32_t count = std::min(word_count, buffer_word_count);
@@ -362,4 +363,21 @@ VEK_STATUS _VekGenericWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16
         buffer[word] = image[word];
     }
     return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekWriteEepromImageByWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                       uint32_t word_count, uint8_t overwrite_mac,
+                                       const uint16_t* current) {
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    uint32_t size = 0;
+    (void)VekGetEepromSize(handle, &size);
+    const uint32_t end = std::min(word_count, size);
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t word = overwrite_mac != 0 ? 0 : kMacAddressWords; word < end; ++word) {
+        if (current != nullptr && current[word] == image[word]) continue;
+        status = VekFirstFailure(status,
+                                 CallSlot(handle->Table.WriteEeprom16, handle, word, image[word]));
+    }
+    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
 }

@@ -1,4 +1,4 @@
-// The packet engine, the packet builder and the generic tests are not built. What the entry points
+// The packet engine and the generic tests are not built. What the entry points
 // call of them ends here: it does nothing and answers "Not Implemented", or, where the result is
 // no status, with its value for a failure. Whoever builds one of them deletes it here.
 // The weak ones give way to the stand-ins of engine_calls_test.cpp.
@@ -60,16 +60,6 @@ VEK_STATUS _TulmLaunchMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS*, uin
 VEK_STATUS _TulmTestRegistersFromTable(TULM_ADAPTER_NODE*, TULM_REGISTER_TEST_ROW*, uint32_t,
                                        TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
-}
-
-[[gnu::weak]] uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
-                                            const uint8_t*, uint16_t, const uint8_t*, uint8_t*) {
-    return 0;
-}
-
-uint16_t _TulmBuildPacketWithFormat(TULM_ADAPTER_NODE*, const uint8_t*, uint32_t, uint32_t,
-                                    uint32_t, const uint8_t*, uint16_t, uint8_t*) {
-    return 0;
 }
 
 VEK_STATUS _TulmSendCommandPacket(TULM_ADAPTER_NODE*, const uint8_t*, uint32_t, const void*,

@@ -12,6 +12,7 @@ constexpr struct {
     {TULM_ADAPTER_NOT_READY, "Adapter not ready"},
     {TULM_MULTI_ADAPTER_LIST_FULL, "Multi adapter tx/rx list is full"},
     {TULM_MULTI_ADAPTER_LIST_EMPTY, "Multi adapter tx/rx list is empty"},
+    {TULM_HEADER_TYPE_INVALID, "Header Type Invalid"},
     {TULM_RESPONDER_NOT_FOUND, "Responder was not found"},
     {TULM_PACKET_NOT_RECEIVED, "Expected packet was not received"},
     {TULM_LOOPBACK_FAILED, "Loopback failed"},

@@ -1,4 +1,4 @@
-// The transmit and receive engine and the packet builder, as far as the entry points call them.
+// The transmit and receive engine, as far as the entry points call them.
 #pragma once
 #include <cstdint>
 
@@ -46,11 +46,3 @@ VEK_STATUS _TulmLaunchMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* para
 
 VEK_STATUS _TulmTestRegistersFromTable(TULM_ADAPTER_NODE* adapter, TULM_REGISTER_TEST_ROW* rows,
                                        uint32_t count, TULM_STOP_WORD* stop);
-
-// Both return the length of the packet, 0 for a failure.
-uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                              const uint8_t* destination, uint16_t data_length, const uint8_t* data,
-                              uint8_t* packet);
-uint16_t _TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
-                                    uint32_t packet_type, uint32_t pattern, uint32_t size,
-                                    const uint8_t* data, uint16_t data_length, uint8_t* packet);

@@ -200,20 +200,29 @@ TEST(EngineCalls, TheBuilderGetsADestinationAndALengthThatFitsAPacket) {
     const struct {
         const uint8_t* destination;
         uint32_t length;
-        const char* call;
+        uint8_t first_byte;
+        uint32_t data_used;
     } cases[] = {
-        {kResponder, 100, "build(2,100)"},
-        {nullptr, 20'000, "build(255,16384)"},
-        {nullptr, 0x1'0040, "build(255,64)"},  // only the low 16 bits count
+        {kResponder, 100, 2, 100},
+        {nullptr, 20'000, 255, 16384},
+        {nullptr, 0x1'0040, 255, 64},  // only the low 16 bits count
     };
     WATCHED_ENGINE watched;
+    ASSERT_EQ(_TulmAllocatePacketContext(watched.Adapter), VEK_SUCCESS);
     TULM_TXRX_PARAMETERS parameters{};
+    parameters.PacketFormat = TulmPacketFormat(1, TULM_PATTERN_CUSTOM);
+    parameters.PacketSize = TULM_MAX_PACKET_SIZE;
     std::vector<uint8_t> packet(TULM_MAX_PACKET_SIZE);
     for (const auto& c : cases) {
-        EXPECT_NE(TulmBuildTestPacket(watched.Adapter, &parameters, c.destination, c.length,
-                                      nullptr, packet.data()),
-                  0);
-        EXPECT_EQ(watched.TakeCalls(), c.call);
+        std::vector<uint8_t> data(c.data_used);
+        data[0] = 1;  // shows in the payload where the data begins again
+        EXPECT_EQ(TulmBuildTestPacket(watched.Adapter, &parameters, c.destination, c.length,
+                                      data.data(), packet.data()),
+                  TULM_MAX_PACKET_SIZE);
+        EXPECT_EQ(packet[0], c.first_byte);
+        for (uint32_t i = 14; i < packet.size(); ++i) {
+            ASSERT_EQ(packet[i], (i - 14) % c.data_used == 0) << i;
+        }
     }
     EXPECT_EQ(TulmBuildTestPacket(watched.Adapter, &parameters, nullptr, 100, nullptr, nullptr), 0);
 }
@@ -288,12 +297,4 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_
     if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
     EXPECT_NE(peer->PacketContext, nullptr);
     return engine->Run("peer");
-}
-
-uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*, const uint8_t* destination,
-                              uint16_t data_length, const uint8_t*, uint8_t*) {
-    if (engine == nullptr) return 0;
-    engine->Note("build(" + std::to_string(destination[0]) + "," + std::to_string(data_length) +
-                 ")");
-    return data_length;
 }

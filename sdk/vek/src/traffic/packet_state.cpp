@@ -1,0 +1,16 @@
+#include "vek/packet_state.h"
+
+#include "adapter.h"
+
+void _VekSetFramesTagged(VEK_ADAPTER_HANDLE handle, bool tagged) {
+    if (_VekIsAdapterHandleValid(handle)) handle->FramesTagged = tagged;
+}
+
+void _VekSetFcoeFrameLength(VEK_ADAPTER_HANDLE handle, uint16_t length) {
+    if (_VekIsAdapterHandleValid(handle)) handle->Configuration.FcoeFrameLength = length;
+}
+
+VEK_IPSEC_ASSOCIATION* _VekGetIpSecTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index) {
+    if (!_VekIsAdapterHandleValid(handle) || handle->IpSec.Associations == nullptr) return nullptr;
+    return index < handle->IpSecTableSize ? &handle->IpSec.Associations[index] : nullptr;
+}

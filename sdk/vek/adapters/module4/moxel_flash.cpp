@@ -48,6 +48,7 @@ constexpr VEK_FLASH_PART_INFO kPart = {
 
 constexpr uint32_t kPolls = 10'000'000;
 constexpr uint32_t kPauseUs = 1;
+constexpr uint32_t kTimeoutsInARow = 2;
 constexpr uint32_t kFifoAttempts = 8;
 constexpr uint32_t kProgressSteps = 100;
 
@@ -132,11 +133,17 @@ VEK_STATUS _VekMoxelIssueFlashCommand(VEK_ADAPTER_HANDLE handle, uint8_t opcode,
 }
 
 VEK_STATUS _VekMoxelWaitFlashNotBusy(VEK_ADAPTER_HANDLE handle) {
-    const auto is_idle = [&] {
-        return _VekMoxelIssueFlashCommand(handle, READ_STATUS, 0) == VEK_SUCCESS &&
-               GetBits(_VekMoxelRead(handle, FLASH_DATA), STATUS_WRITING) == 0;
-    };
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPauseUs, is_idle)) return VEK_SUCCESS;
+    // A command that times out takes as long as all the passes together, so a controller that stays
+    // busy would keep this wait going for years.
+    uint32_t timeouts = 0;
+    for (uint32_t pass = 0; pass < kPolls && timeouts < kTimeoutsInARow; ++pass) {
+        const bool issued = _VekMoxelIssueFlashCommand(handle, READ_STATUS, 0) == VEK_SUCCESS;
+        if (issued && GetBits(_VekMoxelRead(handle, FLASH_DATA), STATUS_WRITING) == 0) {
+            return VEK_SUCCESS;
+        }
+        timeouts = issued ? 0 : timeouts + 1;
+        VekDelayMicroseconds(kPauseUs);
+    }
     VekDebugPrint(VEK_TRACE_FLASH, "Flash command is in progress. Fatal flash controller error\n");
     return VEK_TIMEOUT;
 }

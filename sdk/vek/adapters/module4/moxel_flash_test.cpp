@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "machine/kit/inspect.h"
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_fixture.h"
 #include "testing/progress_fixture.h"
@@ -91,6 +92,14 @@ TEST(MoxelFlash, WhatACloggedFifoPutsIntoTheStatusRegisterIsUndone) {
     const uint32_t value = 0x4433'2211;
     EXPECT_EQ(_VekMoxelWriteFlashDwords(bench.Handle, &value, 0x203, 1), VEK_SUCCESS);
     EXPECT_EQ(MoxelModelFlash(bench.Device)[0x200], 0x11);
+}
+
+TEST(MoxelFlash, TheWaitForThePartEndsWhenTheControllerStaysBusy) {
+    MOXEL_BENCH bench;
+    ModelSetRegister(bench.Device, 0x28, 0x3);
+    const uint64_t start = MachineTime();
+    EXPECT_EQ(_VekMoxelWaitFlashNotBusy(bench.Handle), VEK_TIMEOUT);
+    EXPECT_NEAR(MachineTime() - start, 40e6, 1e6);  // two time-outs: the first is passed over
 }
 
 // A test for each step, because each takes ten million polls: write enable and erase, then write

@@ -103,6 +103,33 @@ bool AllocateReceiveBuffers(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, u
     return true;
 }
 
+void WriteReceiveWqes(const VEK_MOXEL_QUEUE& queue) {
+    for (uint32_t slot = 0; slot < queue.ReceiveRingSize; ++slot) {
+        const RECEIVE_WQE wqe = {.Length = BufferSize(),
+                                 .Buffer = queue.ReceiveBufferAddresses[slot]};
+        StoreWqe(queue.ReceiveRing, slot, &wqe);
+    }
+}
+
+// The controller would write into the freed buffers, and the completions that are waiting would
+// hand out the next buffers as packets.
+void WithdrawReceiveBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
+    const VEK_MOXEL_QUEUE* queue = LiveQueue(handle, number);
+    if (queue == nullptr || queue->ReceiveBuffers == nullptr) return;
+    (void)_VekMoxelSetReceiveUnit(handle, 0);
+    for (uint32_t left = _VekMoxelCountReceiveCompletions(*queue->ReceiveCq); left > 0; --left) {
+        (void)VekMoxelReceiveDataAndDescriptor(handle, number, nullptr, nullptr, nullptr);
+    }
+}
+
+// The controller would send what the freed buffers hold by then.
+void WithdrawTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
+    const VEK_MOXEL_QUEUE* queue = SendingQueue(handle, number);
+    if (queue == nullptr) return;
+    if (queue->InFlight != 0) (void)_VekMoxelSetTransmitUnit(handle, 0);
+    VekKernelMemset(queue->SendRing, 0, queue->SendRingSize * MOXEL_WQE_BYTES);
+}
+
 }  // namespace
 
 // ---- Resources
@@ -129,6 +156,7 @@ VEK_STATUS _VekMoxelAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_
 VEK_STATUS _VekMoxelFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
     const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     for (uint32_t i = 0; moxel->Queues != nullptr && i < moxel->TxQueueCount; ++i) {
+        WithdrawTransmitBuffers(handle, i);
         VekFreeMemory(moxel->Queues[i].TransmitIndexes);
         moxel->Queues[i].TransmitIndexes = nullptr;
     }
@@ -140,9 +168,13 @@ VEK_STATUS VekMoxelAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
     VEK_MOXEL_QUEUE* record = &_VekMoxelInterface(handle)->Queues[queue];
     if (record->ReceiveBuffers != nullptr) return VEK_SUCCESS;
     count = std::max(CountOr(count, kDefaultBuffers), MOXEL_RING_ENTRIES);
-    if (AllocateReceiveBuffers(handle, record, count)) return VEK_SUCCESS;
-    (void)_VekMoxelFreeReceiveResourcesPerQueue(handle, queue);
-    return VEK_ALLOCATION_FAILED;
+    if (!AllocateReceiveBuffers(handle, record, count)) {
+        (void)_VekMoxelFreeReceiveResourcesPerQueue(handle, queue);
+        return VEK_ALLOCATION_FAILED;
+    }
+    // The ring of a started adapter still names the previous buffers.
+    if (LiveQueue(handle, queue) != nullptr) WriteReceiveWqes(*record);
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekMoxelAllocateDefaultReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
@@ -154,6 +186,7 @@ VEK_STATUS _VekMoxelAllocateDefaultReceiveResources(VEK_ADAPTER_HANDLE handle, u
 VEK_STATUS _VekMoxelFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_MOXEL_QUEUE* queues = _VekMoxelInterface(handle)->Queues;
     if (queues == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    WithdrawReceiveBuffers(handle, queue);
     VEK_MOXEL_QUEUE& record = queues[queue];
     if (record.ReceiveBuffers != nullptr) {
         VekDebugPrint(VEK_TRACE_MEMORY, "Freeing RX buffers.\n");
@@ -178,11 +211,7 @@ VEK_STATUS _VekMoxelFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
 
 void _VekMoxelFillReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_MOXEL_QUEUE& record = _VekMoxelInterface(handle)->Queues[queue];
-    for (uint32_t slot = 0; slot < record.ReceiveRingSize; ++slot) {
-        const RECEIVE_WQE wqe = {.Length = BufferSize(),
-                                 .Buffer = record.ReceiveBufferAddresses[slot]};
-        StoreWqe(record.ReceiveRing, slot, &wqe);
-    }
+    WriteReceiveWqes(record);
     record.ReceiveConsumer = 0;
     _VekMoxelAnnounceReceives(handle, record.QpId, kAnnouncedReceives);
 }
@@ -210,6 +239,10 @@ VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 }
 
 VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    const VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
+    if (enable != 0 && queue != nullptr && queue->ReceiveBuffers == nullptr) {
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
     _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_RX_ENABLE), enable != 0);
     return VEK_SUCCESS;
 }

@@ -14,13 +14,14 @@ constexpr uint32_t MOXEL_END_OF_FRAME = 0x1;       // the flags of every receive
 
 VEK_STATUS _VekMoxelAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                               uint64_t reserved);
+// Forgets the loaded packets. With transmits in flight it switches the transmit unit off.
 VEK_STATUS _VekMoxelFreeTransmitResources(VEK_ADAPTER_HANDLE handle);
 // Never fewer buffers than the ring has slots.
 VEK_STATUS VekMoxelAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                             uint64_t reserved, uint32_t queue);
 VEK_STATUS _VekMoxelAllocateDefaultReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                                     uint64_t reserved);
-// The controller knows the buffers until the next reset: switch the receive unit off first.
+// On a started adapter this switches the receive unit off and drops the packets that are waiting.
 VEK_STATUS _VekMoxelFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekMoxelFreeReceiveResources(VEK_ADAPTER_HANDLE handle);
 void _VekMoxelFillReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
@@ -32,6 +33,7 @@ void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle);
 // ---- Units and queues
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
+// Stays off, with VEK_RESOURCE_UNAVAILABLE, while the receive ring names buffers that were freed.
 VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekMoxelSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekMoxelSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
@@ -61,6 +63,8 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Sends the next slots, at most 31, and does not wait. The controller takes the slots in turn:
 // after more or fewer were sent than loaded, only a reset makes single packets go out as posted.
+// Completions that nobody waits for stay in the ring of 66; once they have gone round it, packets
+// that arrive between transmits may be handed out with each other's lengths.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

@@ -218,6 +218,31 @@ TEST(MoxelTraffic, ResourcesThatWereFreedOrAreTooFewStillFillTheRings) {
     }
 }
 
+TEST(MoxelTraffic, TheControllerLeavesFreedBuffersAloneAndUsesTheNextOnes) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    const auto inject = [&](uint32_t size) {
+        MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(size)));
+    };
+    inject(60);
+    ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_RESOURCE_UNAVAILABLE);
+    inject(70);
+    ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 0, 0), VEK_SUCCESS);
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    inject(80);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
+
+    uint32_t count = 0xFFFF'FFFF;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+    ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(bench.Indirect(0x2000), 0u);
+    ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 0, 0), VEK_SUCCESS);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(MachineStrayAccesses(), 0u);
+}
+
 TEST(MoxelTraffic, AFailedWaitStillRetiresItsTransmit) {
     MOXEL_BENCH bench;
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off

@@ -347,6 +347,7 @@ struct TULM_PACKET_CONTEXT {    // half a megabyte; builders answer 0 for an ada
     bool HeadersPreset;         // never set: lengths are computed, headers validated
     bool ChainPrepared;         // packet type 55: build from the chain that stands here
     uint32_t TaggedPacketSize;  // PacketSize as the last tagged frame left it, its 8 bytes included
+    uint32_t AskedPacketSize;   // PacketSize that this frame was built from
 };
 
 struct TULM_QUEUE_COUNTER {  // one per receive queue, for multi-queue receive

@@ -122,7 +122,7 @@ uint16_t UdpChecksum(const TULM_ADAPTER_NODE* adapter, const uint8_t* frame, uin
     const uint32_t at = FindTransport(adapter, frame, &type, length, ipv6);
     *position = 0;
     if (type == TULM_HEADER_NONE || at + UDP_BYTES > length ||
-        at + Get16(frame + at + UDP_LENGTH) > length) {
+        (!pseudo_header_only && at + Get16(frame + at + UDP_LENGTH) > length)) {
         return 0;
     }
     *position = at + UDP_CHECKSUM;

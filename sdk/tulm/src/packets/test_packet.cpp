@@ -1,6 +1,7 @@
 #include "packets/test_packet.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "entry/test_frame.h"
 #include "packets/assembly.h"
@@ -85,6 +86,10 @@ uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
     TULM_PACKET_CONTEXT* context = adapter->PacketContext;
     if (context == nullptr) return 0;
     _VekSetFramesTagged(adapter->VekHandle, parameters->AddFabricTag);
+    // A tagged frame leaves its length in PacketSize. Tag, trailer and padding would add up.
+    const uint32_t left = std::exchange(context->TaggedPacketSize, 0);
+    if (left != 0 && parameters->PacketSize == left)
+        parameters->PacketSize = context->AskedPacketSize;
     // Some tests send PacketSize bytes of their buffer.
     parameters->PacketSize = std::min(parameters->PacketSize, TULM_MAX_PACKET_SIZE);
     if (!parameters->AddFabricTag) {
@@ -96,14 +101,11 @@ uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Enabling FTAG generation\n");
     PutBig32(packet, context->FabricTag[0]);
     PutBig32(packet + 4, context->FabricTag[1]);
-    if (context->TaggedPacketSize != 0 && parameters->PacketSize == context->TaggedPacketSize) {
-        parameters->PacketSize -= FABRIC_TAG_BYTES;
-    }
-    context->TaggedPacketSize = 0;
     const uint16_t length =
         BuildFrame(adapter, parameters, destination, data_length, data, packet + FABRIC_TAG_BYTES,
                    TULM_MAX_PACKET_SIZE - FABRIC_TAG_BYTES);
     if (length == 0) return 0;
+    context->AskedPacketSize = parameters->PacketSize;
     context->TaggedPacketSize = parameters->PacketSize = length + FABRIC_TAG_BYTES;
     return length + FABRIC_TAG_BYTES;
 }

@@ -8,7 +8,9 @@
 
 #include "adapters/adapter_fixture.h"
 #include "engine/engine.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "machine/parts/frame.h"
+#include "module5/traffic/brenq_receive.h"
 #include "packets/assembly.h"
 #include "packets/byte_order.h"
 #include "packets/checksums.h"
@@ -16,6 +18,7 @@
 #include "packets/header_chain.h"
 #include "packets/packet_data.h"
 #include "packets/sctp.h"
+#include "testing/traffic_fixture.h"
 #include "tulm/test_support.h"
 
 namespace {
@@ -289,6 +292,34 @@ TEST(TestPacket, ACallersChainBuildsTwiceAndTheParsingChecksumsAgree) {
     }
 }
 
+TEST(TestPacket, TheParsingChecksumsStayInsideARandomFrame) {
+    BUILDER builder;
+    constexpr uint8_t kTelling[] = {0, 0, 0, 4, 6, 8, 17, 41, 43, 50, 51, 60, 0x40, 0x45, 0x60};
+    uint32_t found = 0;
+    for (int round = 0; round < 20'000; ++round) {
+        BYTES frame(1 + std::rand() % 120);
+        for (uint8_t& byte : frame) byte = kTelling[std::rand() % sizeof kTelling];
+        const uint16_t size = frame.size();
+        uint16_t tcp = 0, udp = 0, sctp = 0;
+        _TulmCalculateTcpChecksum(builder.Adapter, frame.data(), &tcp, round % 3, size);
+        _TulmCalculateUdpChecksum(builder.Adapter, frame.data(), &udp, size, round % 2);
+        _TulmCalculateSctpCrc(builder.Adapter, frame.data(), &sctp, size, 1);
+        for (const uint16_t at : {tcp, udp, sctp}) ASSERT_TRUE(at == 0 || at + 2 <= size) << round;
+        found += tcp != 0 && udp != 0;
+    }
+    EXPECT_GT(found, 100u);
+}
+
+TEST(TestPacket, ThePseudoHeaderSumNeedsNoPayload) {
+    BUILDER builder;
+    BYTES frame = builder.Build(8, 100);
+    (void)_TulmApplyPacketHeaders(builder.Adapter, 3, frame.data());
+    uint16_t at = 0;
+    EXPECT_EQ(_TulmCalculateUdpChecksum(builder.Adapter, frame.data(), &at, 42, 1),
+              0xC0A8 + 1 + 17 + 66);
+    EXPECT_EQ(at, 40);
+}
+
 TEST(TestPacket, AnInvalidChainGivesNoFrameButCounts) {
     const struct {
         const char* what;
@@ -330,6 +361,18 @@ TEST(TestPacket, AFabricTagDoesNotMakeFramesGrow) {
     EXPECT_EQ(builder.Asked.PacketSize, 72u);
     EXPECT_EQ(builder.Handle->FramesTagged, 1);
     for (const uint8_t type : {2, 10}) EXPECT_EQ(builder.Build(type, 99'999).size(), 0x4000u);
+
+    builder.Associate(1);
+    for (const uint32_t bound : {0, 1500}) {
+        builder.Asked.MaxRandomPacketSize = bound;
+        for (const uint8_t type : {12, 20, 34}) {  // padding, room for a trailer, a trailer
+            const size_t first = builder.Build(type, 201).size();
+            EXPECT_EQ(builder.Again().size(), first) << +type;
+        }
+    }
+    builder.Build(2, 64);
+    builder.Asked.AddFabricTag = false;
+    EXPECT_EQ(builder.Again().size(), 64u);
 }
 
 TEST(TestPacket, RandomSizesKeepToTheBoundsAndTheHeader) {
@@ -479,6 +522,74 @@ TEST(TestPacket, TheRingGetsANewPacketForEverShorterRuns) {
     builder.Asked.PacketFormat = TulmPacketFormat(2, 2);
     EXPECT_EQ(_TulmLoadPacketRing(builder.Adapter, &builder.Asked, kPeer), VEK_SUCCESS);
     EXPECT_EQ(builder.Calls, "1x-1 2x3 3x2 4x1");
+}
+
+// Builds on an adapter whose frames come back to it.
+struct LOOPED_BUILDER : LISTED_ADAPTER {
+    LOOPED_BUILDER() {
+        RequireSuccess(Open(kTrafficFlags), "opening");
+        StartTraffic(Adapter->VekHandle);
+        BrenqModelLoopMac(Bench.Device);
+    }
+    BYTES Build(uint8_t type) {
+        Asked.PacketFormat = TulmPacketFormat(type, TULM_PATTERN_INCREMENTING);
+        Asked.PacketSize = 301;
+        BYTES frame(TULM_MAX_PACKET_SIZE);
+        frame.resize(_TulmBuildTestPacket(Adapter, &Asked, nullptr, 0, nullptr, frame.data()));
+        return frame;
+    }
+    BYTES RoundTrip(const BYTES& frame) {
+        EXPECT_EQ(SendTestFrame(Adapter->VekHandle, frame), VEK_SUCCESS);
+        return ReceiveTestFrame(Adapter->VekHandle, 0, &Flags);
+    }
+
+    TULM_TXRX_PARAMETERS Asked{};
+    uint32_t Flags = 0;
+};
+
+TEST(TestPacket, EveryTypeComesBackFromTheAdapterWithoutAChecksumError) {
+    LOOPED_BUILDER builder;
+    for (uint8_t type = 0; type <= 55; ++type) {
+        SCOPED_TRACE(+type);
+        const BYTES frame = builder.Build(type);
+        ASSERT_EQ(frame.empty(), IsOneOf(type, 28, 30, 33, 34, 35, 41, 42, 43, 44, 53, 54));
+        if (frame.empty()) continue;
+        EXPECT_EQ(builder.RoundTrip(frame), frame);
+        EXPECT_EQ(builder.Flags, 1u);
+    }
+    BYTES damaged = builder.Build(6);
+    damaged.back() ^= 1;
+    builder.RoundTrip(damaged);
+    EXPECT_EQ(builder.Flags, 1 | BRENQ_RECEIVED_BAD_L4_CHECKSUM);
+}
+
+TEST(TestPacket, TheLayoutLeadsTheAdapterToTheChecksumFields) {
+    const struct {
+        uint8_t type;
+        uint32_t ip;
+        const char* holds;
+        std::vector<uint32_t> fields;
+    } cases[] = {
+        {5, 14, "6 tcp", {70}},
+        {6, 14, "4 tcp", {24, 50}},
+        {9, 22, "4 udp", {32, 48}},
+        {12, 14, "4 sctp", {24, 42}},
+        {13, 18, "4 gre 4 tcp", {28, 74, 100}},
+        {15, 18, "4 gre 4 sctp", {28, 74, 92}},
+        {17, 18, "4 vxlan 4 udp", {28, 82, 98}},
+    };
+    LOOPED_BUILDER builder;
+    builder.Adapter->VekHandle->EnabledOffloads =
+        VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM |
+        VEK_CAPABILITY_SCTP_TX_CRC;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(+c.type);
+        BYTES frame = builder.Build(c.type);
+        for (const uint32_t field : c.fields) Put16(&frame.at(field), 0);
+        frame = builder.RoundTrip(frame);
+        ASSERT_FALSE(frame.empty());
+        EXPECT_EQ(CheckIp(frame, c.ip), c.holds);
+    }
 }
 
 }  // namespace

@@ -43,6 +43,18 @@ struct lorvex_mac_regs {
     uint32_t i2c_control;
 };
 
+// Degrees Celsius.
+struct lorvex_thermal_sensor {
+    uint8_t location;  // 0: no sensor
+    uint8_t temperature;
+    uint8_t caution_threshold;
+    uint8_t max_operating_threshold;
+};
+
+struct lorvex_thermal_sensor_data {
+    lorvex_thermal_sensor sensor[3];
+};
+
 struct lorvex_mac_info {
     lorvex_mac_ops ops;
     lorvex_mac_type type;
@@ -55,6 +67,9 @@ struct lorvex_mac_info {
     uint32_t rx_buffer_kb;
     uint32_t max_tx_queues;
     uint32_t max_rx_queues;
+    lorvex_thermal_sensor_data thermal_sensor_data;
+    bool rx_8220_bit_saved;   // the virtual switch was on when receive was disabled
+    bool link_status_needed;  // of a virtual function: its link counts as down until fetched again
     uint16_t msix_vector_count;
     uint8_t reset_flags;       // bit 0: another reset is needed
     bool fixed_link_platform;  // virtual functions and validation boards: 1 Gb/s, longer waits

@@ -213,7 +213,7 @@ dovra_status dovra_read_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint1
     return CallRequired(hw->nvm.ops.read, hw, offset, count, words);
 }
 
-dovra_status dovra_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, const uint16_t* words) {
+dovra_status dovra_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
     return CallOptional(hw->nvm.ops.write, hw, offset, count, words);
 }
 

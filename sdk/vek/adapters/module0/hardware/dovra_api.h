@@ -65,7 +65,8 @@ dovra_status dovra_update_nvm_checksum(dovra_hw* hw);    // required
 void dovra_reload_nvm(dovra_hw* hw);
 dovra_status dovra_read_nvm(dovra_hw* hw, uint16_t offset, uint16_t count,
                             uint16_t* words);  // required
-dovra_status dovra_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, const uint16_t* words);
+// The K361 group and the K390 correct a few bits, and do so in `words`.
+dovra_status dovra_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
 dovra_status dovra_get_protected_block_size(dovra_hw* hw, dovra_protected_block* block,
                                             const uint16_t* image,
                                             uint32_t image_words);  // required

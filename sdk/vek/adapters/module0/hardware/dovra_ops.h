@@ -120,7 +120,7 @@ struct dovra_nvm_ops {
     dovra_status (*update)(dovra_hw* hw);
     dovra_status (*valid_led_default)(dovra_hw* hw, uint16_t* word);
     dovra_status (*validate)(dovra_hw* hw);
-    dovra_status (*write)(dovra_hw* hw, uint16_t offset, uint16_t count, const uint16_t* words);
+    dovra_status (*write)(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
     dovra_status (*get_protected_block_size)(dovra_hw* hw, dovra_protected_block* block,
                                              const uint16_t* image, uint32_t image_words);
     dovra_status (*get_protected_blocks)(dovra_hw* hw, dovra_protected_block* blocks,

@@ -117,8 +117,7 @@ dovra_status dovra_null_read_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, 
     return DOVRA_SUCCESS;
 }
 
-dovra_status dovra_null_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                  const uint16_t* words) {
+dovra_status dovra_null_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
     VekTraceEntry();
     return DOVRA_SUCCESS;
 }
@@ -293,8 +292,7 @@ dovra_status dovra_poll_eerd_eewr_done(dovra_hw* hw, dovra_nvm_poll which) {
     return done ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
 }
 
-dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                 const uint16_t* words) {
+dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
     VekTraceEntry();
     dovra_status status = dovra_check_nvm_bounds(hw, offset, count);
     for (uint16_t done = 0; status == DOVRA_SUCCESS && done < count;) {
@@ -307,7 +305,7 @@ dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count,
 }
 
 dovra_status dovra_write_nvm_microwire(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                       const uint16_t* words) {
+                                       uint16_t* words) {
     VekTraceEntry();
     const dovra_status status = dovra_check_nvm_bounds(hw, offset, count);
     if (status != DOVRA_SUCCESS) return status;

@@ -8,8 +8,7 @@
 
 void dovra_init_nvm_ops_generic(dovra_hw* hw);  // leaves get_protected_blocks as it is
 dovra_status dovra_null_read_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
-dovra_status dovra_null_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                  const uint16_t* words);
+dovra_status dovra_null_write_nvm(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
 dovra_status dovra_null_led_default(dovra_hw* hw, uint16_t* word);
 void dovra_null_nvm_generic(dovra_hw* hw);
 
@@ -33,10 +32,9 @@ dovra_status dovra_read_nvm_microwire(dovra_hw* hw, uint16_t offset, uint16_t co
                                       uint16_t* words);
 dovra_status dovra_read_nvm_eerd(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
 // After a failure the pages or words before it have been written.
-dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                 const uint16_t* words);
+dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words);
 dovra_status dovra_write_nvm_microwire(dovra_hw* hw, uint16_t offset, uint16_t count,
-                                       const uint16_t* words);
+                                       uint16_t* words);
 
 enum dovra_nvm_poll { DOVRA_NVM_POLL_READ = 0, DOVRA_NVM_POLL_WRITE = 1 };
 dovra_status dovra_poll_eerd_eewr_done(dovra_hw* hw, dovra_nvm_poll which);

@@ -74,7 +74,7 @@ dovra_status Fetch(dovra_hw* hw, const uint16_t* image, uint32_t image_words, ui
 }
 
 dovra_status Store(dovra_hw* hw, uint16_t* image, uint32_t image_words, uint16_t offset,
-                   uint16_t count, const uint16_t* words) {
+                   uint16_t count, uint16_t* words) {
     if (image == nullptr) return dovra_write_nvm(hw, offset, count, words);
     if (uint32_t{offset} + count > image_words) return DOVRA_FAIL_PARAM;
     std::copy_n(words, count, image + offset);
@@ -126,7 +126,7 @@ dovra_status dovra_update_nvm_checksum_generic(dovra_hw* hw) {
     const dovra_status status = AddWords(hw, DOVRA_NVM_CHECKSUM, &sum);
     if (status != DOVRA_SUCCESS)
         return dovra_fail(status, "NVM Read Error while updating checksum.");
-    const uint16_t checksum = DOVRA_NVM_SUM - sum;
+    uint16_t checksum = DOVRA_NVM_SUM - sum;
     return dovra_fail(dovra_write_nvm(hw, DOVRA_NVM_CHECKSUM, 1, &checksum),
                       "NVM Write Error while updating checksum.");
 }
@@ -236,7 +236,8 @@ dovra_status dovra_write_pba_block(dovra_hw* hw, uint16_t* image, uint32_t image
                                    const dovra_pba* pba) {
     VekTraceEntry();
     if (pba == nullptr) return DOVRA_FAIL_PARAM;
-    const dovra_status status = Store(hw, image, image_words, NVM_PBA, NVM_PBA_WORDS, pba->word);
+    uint16_t words[] = {pba->word[0], pba->word[1]};
+    const dovra_status status = Store(hw, image, image_words, NVM_PBA, NVM_PBA_WORDS, words);
     if (status != DOVRA_SUCCESS || pba->word[0] != DOVRA_PBA_IS_STRING) return status;
     if (pba->pba_block == nullptr) return DOVRA_FAIL_PARAM;
     return Store(hw, image, WordsForBlock(image_words), pba->word[1], pba->pba_block[0],

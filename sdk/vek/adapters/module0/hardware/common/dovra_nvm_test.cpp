@@ -39,7 +39,7 @@ TEST(DovraNvm, EveryKindOfPartKeepsWhatIsWrittenAndNothingElse) {
     for (const auto& part : kParts) {
         SCOPED_TRACE(part.settings);
         DOVRA_EEPROM_BENCH bench(part.settings);
-        const WORDS words = ElevenWords();
+        WORDS words = ElevenWords();
         WORDS expected = bench.Words();
         std::ranges::copy(words, expected.begin() + part.offset);
         ASSERT_EQ(dovra_write_nvm(bench.Hw, part.offset, 11, words.data()), DOVRA_SUCCESS);
@@ -76,7 +76,7 @@ TEST(DovraNvm, AFailedWriteSaysSoAndStaysInsideItsRun) {
         SCOPED_TRACE(part.settings);
         DOVRA_EEPROM_BENCH bench(part.settings);
         const WORDS before = bench.Words();
-        const WORDS words = ElevenWords();
+        WORDS words = ElevenWords();
         const uint32_t steps = FailEachStep(bench.FailingSteps(), [&](FAILING_STEP& step) {
             bench.Set(0, before);
             step.Arm();

@@ -8,9 +8,9 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/common/dovra_led.h"
 #include "module0/hardware/common/dovra_link.h"
-#include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
+#include "module0/hardware/common/dovra_start_up.h"
 #include "module0/hardware/dovra_families.h"
 #include "module0/hardware/phy/dovra_phy.h"
 
@@ -20,10 +20,6 @@ constexpr uint32_t kDrainMs = 10;
 constexpr uint32_t kReloadMs = 2;
 constexpr uint32_t kReceiverResetMs = 5;
 constexpr uint32_t kReceiverStartMs = 1;
-
-// Frames received and sent, by size.
-constexpr uint32_t kSizeCounters[] = {0x405C, 0x4060, 0x4064, 0x4068, 0x406C, 0x4070,
-                                      0x40D8, 0x40DC, 0x40E0, 0x40E4, 0x40E8, 0x40EC};
 
 bool IsRevision2(const dovra_hw* hw) { return hw->revision_id == 2; }
 
@@ -51,11 +47,7 @@ dovra_status dovra_reset_hw_K302(dovra_hw* hw) {
         dovra_trace("Disabling MWI on K302 rev 2");
         (void)dovra_pci_clear_mwi(hw);
     }
-    dovra_trace("Masking off all interrupts");
-    dovra_write_reg(hw, DOVRA_INTERRUPT_MASK_CLEAR, DOVRA_ALL_INTERRUPTS);
-    dovra_write_reg(hw, DOVRA_RCTL, 0);
-    dovra_write_reg(hw, DOVRA_TCTL, DOVRA_TCTL_PAD_SHORT_PACKETS);
-    dovra_flush(hw);
+    dovra_stop_traffic(hw);
     VekDelayMilliseconds(kDrainMs);
 
     const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL);
@@ -64,8 +56,7 @@ dovra_status dovra_reset_hw_K302(dovra_hw* hw) {
     hw->nvm.ops.reload(hw);
     VekDelayMilliseconds(kReloadMs);
 
-    dovra_write_reg(hw, DOVRA_INTERRUPT_MASK_CLEAR, DOVRA_ALL_INTERRUPTS);
-    dovra_read_reg(hw, DOVRA_INTERRUPT_CAUSE);
+    dovra_silence_interrupts(hw);
     if (IsRevision2(hw)) RestoreMwi(hw);
     return DOVRA_SUCCESS;
 }
@@ -91,8 +82,7 @@ dovra_status dovra_setup_link_K302(dovra_hw* hw) {
 
 void dovra_clear_hw_cntrs_K302(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_hw_cntrs_base_generic(hw);
-    for (uint32_t counter : kSizeCounters) dovra_read_reg(hw, counter);
+    dovra_clear_counters_up_to(hw, DOVRA_COUNTERS::FRAME_SIZES);
 }
 
 dovra_status dovra_init_hw_K302(dovra_hw* hw) {
@@ -111,10 +101,7 @@ dovra_status dovra_init_hw_K302(dovra_hw* hw) {
         RestoreMwi(hw);
     }
 
-    dovra_trace("Zeroing the MTA");
-    for (uint32_t index = 0; index < hw->mac.mta_reg_count; ++index) {
-        dovra_write_reg_array(hw, DOVRA_MULTICAST_TABLE, index, 0);
-    }
+    dovra_zero_multicast_table(hw, /*flush_each=*/false);
     const dovra_status status = dovra_setup_link_K302(hw);
     dovra_clear_hw_cntrs_K302(hw);
     return status;

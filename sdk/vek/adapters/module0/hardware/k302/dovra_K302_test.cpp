@@ -34,7 +34,7 @@ TEST(DovraK302, TakesItsParametersInOrderAndOnlyWhenAsked) {
 
 TEST(DovraK302, GoesFromResetToALinkWithTheAddressOfItsNvm) {
     K302 k302;
-    const uint16_t words[] = {0x1100, 0x3322, 0x5544};
+    uint16_t words[] = {0x1100, 0x3322, 0x5544};
     ASSERT_EQ(dovra_write_nvm(k302.Hw, 0, 3, words), DOVRA_SUCCESS);
     EXPECT_EQ(dovra_validate_nvm_checksum(k302.Hw), DOVRA_FAIL_NVM);
     ASSERT_EQ(dovra_update_nvm_checksum(k302.Hw), DOVRA_SUCCESS);

@@ -7,6 +7,7 @@
 namespace dovra_model {
 
 extern const TOPIC kMacTopic;
+extern const TOPIC kControlAliasTopic;
 extern const TOPIC kFirmwareTopic;
 extern const TOPIC kFirmwareNoticeTopic;
 extern const TOPIC kMailboxTopic;
@@ -35,6 +36,8 @@ struct TOPIC_OF_TYPES {
 // clang-format off
 constexpr TOPIC_OF_TYPES kTopics[] = {
     {1, 32, &kMacTopic},
+    {6, 6, &kControlAliasTopic},
+    {8, 8, &kControlAliasTopic},
     {1, 18, &kSerialEepromTopic},
     {26, 30, &kSerialEepromTopic},
     {4, 18, &kWordReadTopic},

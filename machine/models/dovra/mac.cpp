@@ -6,6 +6,7 @@
 namespace dovra_model {
 namespace {
 
+constexpr uint32_t CONTROL_ALIAS = 0x4;
 constexpr uint32_t CONTROL_PHY_RESET = Bit(31);
 constexpr uint32_t CONTROL_RESET = Bit(26);
 constexpr uint32_t CONTROL_MASTER_DISABLE = Bit(2);
@@ -111,6 +112,13 @@ bool Create(FUNCTION& function) {
 
 void Reset(FUNCTION& function, RESET kind) { LoadFromNvm(function); }
 
+constexpr REGISTER kAliasRegisters[] = {
+    {.Offset = CONTROL_ALIAS,
+     .Read = [](FUNCTION& function, uint32_t) { return ReadControl(function, CONTROL); },
+     .Write = [](FUNCTION& function, uint32_t,
+                 uint32_t value) { WriteControl(function, CONTROL, value); }},
+};
+
 constexpr REGISTER kConfigurationRegisters[] = {
     {.Offset = CONFIGURATION, .ReadOnly = CONFIGURATION_DONE.Mask()},
 };
@@ -136,6 +144,7 @@ uint64_t StationAddress(FUNCTION& function) {
 }
 
 extern const TOPIC kMacTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
+extern const TOPIC kControlAliasTopic = {.Registers = kAliasRegisters};
 extern const TOPIC kConfigurationDoneTopic = {.Registers = kConfigurationRegisters,
                                               .Reset = StartConfiguration};
 

@@ -273,6 +273,7 @@ bool Create(FUNCTION& function) {
     phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
     phy.Id = MachineNumberSetting(device, "phy", usual->Id, UINT32_MAX);
     phy.Kind = KindOf(phy.Id);
+    if (IsType(function, 4, 8)) phy.Present = true;  // it drives their serial link too
     phy.Address = MachineNumberSetting(device, "phy_address", 1, 31);
     phy.TwoAddresses = phy.Kind == KIND::K368 || phy.Kind == KIND::K367 ||
                        (phy.Kind == KIND::QNL && IsType(function, 19, 25));

@@ -2,6 +2,19 @@
 
 #include <gtest/gtest.h>
 
+#include "module0/hardware/common/dovra_glue.h"
+#include "module0/hardware/dovra_api.h"
+
+namespace {
+
+bool IsVirtual(uint16_t device_id) { return device_id >= 0x4840; }
+
+std::string DeviceSettings(uint16_t device_id, const std::string& settings) {
+    return "device=" + std::to_string(device_id) + " " + settings;
+}
+
+}  // namespace
+
 DOVRA_BENCH::DOVRA_BENCH(const std::string& settings, const std::string& others)
     : BARE_ADAPTER("adapter 0:3:0.0 dovra " + settings + "\n" + others) {
     Hw = NewHw(Handle);
@@ -21,4 +34,30 @@ dovra_hw* DOVRA_BENCH::NewHw(VEK_ADAPTER_HANDLE handle) {
     hw->revision_id = handle->Ids.RevisionId;
     EXPECT_EQ(dovra_setup_init_funcs(hw, false), DOVRA_SUCCESS);
     return hw;
+}
+
+DOVRA_DEVICE_BENCH::DOVRA_DEVICE_BENCH(uint16_t device_id, const std::string& settings)
+    : DOVRA_BENCH(IsVirtual(device_id) ? "device=0x46C0" : DeviceSettings(device_id, settings),
+                  IsVirtual(device_id) ? "adapter 0:4:0.0 dovra port=0:3:0.0 " +
+                                             DeviceSettings(device_id, settings) + "\n"
+                                       : "") {
+    if (IsVirtual(device_id)) Hw = AttachHw("0:4:0.0");
+}
+
+dovra_status DovraStartLink(dovra_hw* hw) {
+    hw->mac.autoneg = true;
+    hw->fc.requested_mode = dovra_fc_full;
+    for (const auto step :
+         {dovra_get_bus_info, dovra_reset_hw, dovra_read_mac_addr, dovra_init_hw}) {
+        const dovra_status status = step(hw);
+        if (status != DOVRA_SUCCESS) return status;
+    }
+    dovra_status status = DOVRA_SUCCESS;
+    const bool ended = VekPoll(POLL_ORDER::READ_THEN_PAUSE, 500, 10'000, [&] {
+        const bool up = dovra_read_reg(hw, DOVRA_STATUS) & DOVRA_STATUS_LINK_UP;
+        hw->mac.get_link_status = true;
+        status = dovra_check_for_link(hw);
+        return up || status != DOVRA_SUCCESS;
+    });
+    return ended ? status : DOVRA_FAIL_PHY;
 }

@@ -27,3 +27,12 @@ private:
 
     std::deque<dovra_hw> records_;
 };
+
+// Hw is that of the device with this ID; a virtual function gets a port with a link.
+struct DOVRA_DEVICE_BENCH : DOVRA_BENCH {
+    explicit DOVRA_DEVICE_BENCH(uint16_t device_id, const std::string& settings = "");
+};
+
+// After the set-up: bus, reset, station address and initialisation, then the link checks until one
+// has seen the link. Gives the first failure; DOVRA_FAIL_PHY for no link within five seconds.
+dovra_status DovraStartLink(dovra_hw* hw);

@@ -4,7 +4,6 @@
 #include "module0/hardware/dovra_families.h"
 
 void dovra_init_function_pointers_K303(dovra_hw* hw) {}
-void dovra_init_function_pointers_K300(dovra_hw* hw) {}
 void dovra_init_function_pointers_K301(dovra_hw* hw) {}
 void dovra_init_function_pointers_K361(dovra_hw* hw) {}
 void dovra_init_function_pointers_k390(dovra_hw* hw) {}

@@ -123,9 +123,9 @@ void DOVRA_PHY_BENCH::Set(const std::vector<DOVRA_PHY_VALUE>& values) {
     for (const auto& v : values) DovraModelSetPhyRegister(Device, v.Page, v.Register, v.Value);
 }
 
-std::string DOVRA_PHY_BENCH::Writes() {
+std::string DovraPhyWrites(MACHINE_DEVICE* device) {
     std::ostringstream text;
-    for (const MACHINE_PHY_WRITE& write : DovraModelTakePhyWrites(Device)) {
+    for (const MACHINE_PHY_WRITE& write : DovraModelTakePhyWrites(device)) {
         if (write.Device == DOVRA_MODEL_PAGE_SELECTS) continue;
         text << (text.tellp() > 0 ? " " : "") << std::dec;
         if (write.Device != 0) text << write.Device << '.';

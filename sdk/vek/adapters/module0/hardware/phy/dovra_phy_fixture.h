@@ -30,6 +30,9 @@ struct DOVRA_PHY_VALUE {
     uint16_t Value;
 };
 
+// Since the last call, without page selects: "16=860 776.16=404".
+std::string DovraPhyWrites(MACHINE_DEVICE* device);
+
 // Fails the test when its PHY semaphore is taken twice, released while free, or kept.
 struct DOVRA_PHY_BENCH : DOVRA_BENCH {
     // By the kind's name; `id` replaces its identifier.
@@ -38,8 +41,7 @@ struct DOVRA_PHY_BENCH : DOVRA_BENCH {
     ~DOVRA_PHY_BENCH();
 
     void Set(const std::vector<DOVRA_PHY_VALUE>& values);
-    // Since the last call, without page selects: "16=860 776.16=404".
-    std::string Writes();
+    std::string Writes() { return DovraPhyWrites(Device); }
     // The MDIO commands since the last call, behind their address: "1w31=6020 1r17".
     std::string Commands();
 

@@ -1,0 +1,105 @@
+// Every device of the family, from the set-up to a link.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+
+#include "module0/hardware/dovra_api.h"
+#include "module0/hardware/dovra_fixture.h"
+
+namespace {
+
+constexpr dovra_media_type kCopper = dovra_media_copper;
+constexpr dovra_media_type kFiber = dovra_media_fiber;
+constexpr dovra_media_type kSerdes = dovra_media_serdes;
+
+struct DEVICES {
+    uint16_t First;
+    uint16_t Last;
+    uint32_t Type;
+    dovra_media_type Media;
+    uint16_t Speed = 1000;
+    const char* Settings = "";           // of the model
+    dovra_status SetUp = DOVRA_SUCCESS;  // the link is started after a failure too
+};
+
+// clang-format off
+constexpr DEVICES kDevices[] = {
+    // K302
+    {0x4040, 0x4040, 1, kFiber},
+
+    // K303 and K304
+
+    // K300, K305 and K306
+    {0x4100, 0x4103, 4, kCopper},
+    {0x4104, 0x4104, 4, kFiber},
+    {0x4140, 0x4140, 5, kCopper},
+    {0x4141, 0x4141, 5, kFiber},
+    {0x4180, 0x4180, 6, kCopper},
+    {0x4181, 0x4181, 6, kFiber},
+    {0x4182, 0x4182, 6, kSerdes},
+    {0x41C0, 0x41C1, 7, kCopper},
+    {0x41C2, 0x41C2, 7, kFiber},
+    {0x107B, 0x107B, 8, kCopper},
+    {0x4200, 0x4203, 8, kCopper},
+    {0x4204, 0x4204, 8, kFiber},
+    {0x4205, 0x4205, 8, kSerdes},
+
+    // K301 and K307
+
+    // K361 to K333
+
+    // K390
+
+    // Chipset LAN
+
+    // K365 to K476
+
+    // K461 and K462
+
+    // Virtual functions
+    {0x4840, 0x4841, 33, dovra_media_unknown},
+    {0x4880, 0x4881, 34, dovra_media_unknown},
+};
+// clang-format on
+
+void ExpectLink(const DEVICES& row, uint16_t id) {
+    DOVRA_DEVICE_BENCH bench(id, row.Settings);
+    dovra_hw* hw = bench.Hw;
+    ASSERT_EQ(dovra_setup_init_funcs(hw, true), row.SetUp);
+    ASSERT_EQ(DovraStartLink(hw), DOVRA_SUCCESS);
+    EXPECT_EQ(hw->mac.type, row.Type);
+    EXPECT_EQ(hw->phy.media_type, row.Media);
+
+    uint16_t speed = 0;
+    uint16_t duplex = 0;
+    EXPECT_EQ(dovra_get_speed_and_duplex(hw, &speed, &duplex), DOVRA_SUCCESS);
+    EXPECT_EQ(speed, row.Speed);
+    EXPECT_EQ(duplex, 2);
+
+    std::array<uint8_t, 6> address = {0x02, 0x54, 0x56, 3, 0, 0};
+    if (row.Type >= dovra_vf) address[2] = 0x80;
+    EXPECT_EQ(std::to_array(hw->mac.addr), address);
+}
+
+TEST(DovraDevices, EachGoesFromTheSetUpToALink) {
+    for (const DEVICES& row : kDevices) {
+        for (uint16_t id = row.First; id <= row.Last; ++id) {
+            SCOPED_TRACE(testing::Message() << std::hex << id << ' ' << row.Settings);
+            ExpectLink(row, id);
+        }
+    }
+}
+
+TEST(DovraDevices, TheTableLacksNone) {
+    dovra_hw hw = {};
+    for (uint32_t id = 0; id <= UINT16_MAX; ++id) {
+        hw.device_id = id;
+        if (dovra_set_mac_type(&hw) != DOVRA_SUCCESS) continue;
+        if (std::ranges::count(kDevices, hw.mac.type, &DEVICES::Type) == 0) continue;
+        const auto has_id = [&](const DEVICES& row) { return id >= row.First && id <= row.Last; };
+        EXPECT_TRUE(std::ranges::any_of(kDevices, has_id)) << std::hex << id;
+    }
+}
+
+}  // namespace

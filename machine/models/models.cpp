@@ -7,6 +7,7 @@
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/dovra/dovra_model.h"
 #include "machine/models/k20x/k20x_model.h"
+#include "machine/models/lorvex/lorvex_model.h"
 #include "machine/models/moxel/moxel_model.h"
 #include "machine/models/qelt/qelt_model.h"
 #include "machine/models/v12x/v12x_model.h"
@@ -28,7 +29,6 @@ MACHINE_MODEL PlainFamily(const char* family) {
 // Later ones hide earlier ones. Made at first use: the utility's computer starts before main.
 std::vector<const MACHINE_MODEL*>& Models() {
     static const MACHINE_MODEL plain_families[] = {
-        PlainFamily<0x10FB>("lorvex"),
         PlainFamily<0xA000>("jorsk"),
     };
     static std::vector<const MACHINE_MODEL*> models = [] {
@@ -39,6 +39,7 @@ std::vector<const MACHINE_MODEL*>& Models() {
             &kDovraModel,
             &kK20xModel,
             &kV12xModel,
+            &kLorvexModel,
             &kMoxelModel,
             &kBrenqModel,
             &kQeltModel,

@@ -64,6 +64,8 @@ struct lorvex_mac_info {
     uint32_t mta_register_count;
     uint32_t vlan_table_size;
     uint32_t rar_entry_count;
+    uint32_t rar_in_use;    // entries that insertion manages; not addr_filter.rar_used_count
+    uint8_t san_rar_index;  // the entry of the storage address
     uint32_t rx_buffer_kb;
     uint32_t max_tx_queues;
     uint32_t max_rx_queues;

@@ -1,0 +1,57 @@
+// The model as the PCI bus sees it: a function's life, its resources and configuration space.
+#include "machine/models/lorvex/lorvex_model.h"
+
+#include "machine/models/lorvex/controller.h"
+
+namespace lorvex_model {
+namespace {
+
+constexpr uint32_t REGISTER_RESOURCE = 0;
+
+constexpr uint32_t MSI_X_CONTROL_OF_V128 = 0x62;
+constexpr uint32_t VECTORS_OF_V128 = 18;
+
+constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x10FB, .Revision = 1};
+
+void Connect(FUNCTION& function) {
+    MACHINE_DEVICE* device = function.Device;
+    MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
+                       function.Chip->RegisterSpace);
+    MachineAddUsualCapabilities(device);
+    if (TypeOf(function) == 1) {
+        MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);
+    }
+}
+
+MACHINE_DEVICE* Create(const char* settings) {
+    MACHINE_DEVICE* device = MachineNewDevice(kDefaultIdentity);
+    const LORVEX_CHIP* chip = FindChip(device->Identity.DeviceId);
+    if (chip == nullptr) {
+        return MachineRefuse("0x%04X is no 10 GbE controller", device->Identity.DeviceId);
+    }
+    return CreateFunction(device, *chip, Connect);
+}
+
+uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes) {
+    return HostRead(FunctionOf(device), offset, bytes);
+}
+
+void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes,
+           uint64_t value) {
+    HostWrite(FunctionOf(device), offset, bytes, value);
+}
+
+}  // namespace
+}  // namespace lorvex_model
+
+using namespace lorvex_model;
+
+const MACHINE_MODEL kLorvexModel = {
+    .Family = "lorvex",
+    .Create = Create,
+    .Read = Read,
+    .Write = Write,
+    .Reset = PowerOnFunction,
+    .Free = FreeFunction,
+    .Settings = "words page",
+};

@@ -1,0 +1,37 @@
+#include "module3/hardware/common/lorvex_glue.h"
+
+#include "adapter.h"
+#include "pci/pci_services.h"
+#include "vek/device.h"
+#include "vek/flags.h"
+#include "vek/operations.h"
+
+void lorvex_trace(const char* text, const char* function) {
+    VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
+}
+
+lorvex_status lorvex_fail(lorvex_status status, const char* text, const char* function) {
+    return VekTraceFailure(status, VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
+}
+
+uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg) {
+    return _VekReadMacRegister32Value(hw->adapter, reg);
+}
+
+void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
+    (void)VekWriteMacRegister32(hw->adapter, reg, value);
+}
+
+void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
+    lorvex_write_reg(hw, reg, lorvex_read_reg(hw, reg) | bits);
+}
+
+void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
+    lorvex_write_reg(hw, reg, lorvex_read_reg(hw, reg) & ~bits);
+}
+
+void lorvex_flush(lorvex_hw* hw) { lorvex_read_reg(hw, LORVEX_STATUS); }
+
+uint16_t lorvex_read_pci_cfg(lorvex_hw* hw, uint32_t offset) {
+    return _VekReadPciConfig16(hw->adapter, offset);
+}

@@ -1,0 +1,29 @@
+// The only way from the 10 GbE hardware code to the adapter, and its messages.
+// A register read that fails gives 0, a write that fails goes unnoticed.
+#pragma once
+#include <cstdint>
+
+#include "module3/hardware/common/lorvex_registers.h"
+#include "module3/hardware/lorvex_hw.h"
+#include "vek/os.h"
+
+// ---- Messages: "<function>: <text>\n". One with arguments goes to VekDebugPrint or
+// VekTraceFailure with VEK_TRACE_HARDWARE_CODE.
+
+void lorvex_trace(const char* text, const char* function = __builtin_FUNCTION());
+// Returns `status`, with the message unless it is success.
+lorvex_status lorvex_fail(lorvex_status status, const char* text,
+                          const char* function = __builtin_FUNCTION());
+
+// ---- Registers
+
+uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg);
+void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
+// One read and one write each.
+void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
+void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
+// Pushes posted writes out to the device. Not for a virtual function.
+void lorvex_flush(lorvex_hw* hw);
+
+// `offset` counts bytes. 0 after a failure.
+uint16_t lorvex_read_pci_cfg(lorvex_hw* hw, uint32_t offset);

@@ -11,6 +11,8 @@ extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
 extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic;
+extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
+extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic;
 // clang-format on
 
 namespace {
@@ -40,6 +42,13 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(8), &kMovedSemaphoreTopic},
     {PORTS, &kHostInterfaceTopic},
     {PORTS, &kLinkStatusTopic},
+    {PORTS, &kMdioTopic},
+    {PORTS, &kCopperPhyTopic},
+    {Types(1), &kNlPhyTopic},
+    {Types(1, 2, 4), &kI2cTopic},
+    {Types(6, 7, 8), &kI2cFromV345Topic},
+    {Types(1), &kLinkModesOfV128Topic},
+    {Types(2), &kLinkModesOfV129Topic},
 };
 
 struct DEVICES_OF_TYPE {

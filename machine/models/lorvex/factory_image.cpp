@@ -9,6 +9,7 @@ namespace {
 constexpr uint32_t FIRST_PORT_POINTER = 0x09;
 constexpr uint32_t FIRMWARE_POINTER = 0x0F;
 constexpr uint32_t BOARD_NUMBER = 0x15;
+constexpr uint32_t SCRIPT_LIST_POINTER = 0x2B;
 constexpr uint32_t CHECKSUM = 0x3F;
 constexpr uint32_t HEADER_WORDS = 0x50;
 constexpr uint16_t ABSENT = 0xFFFF;
@@ -92,6 +93,10 @@ void FillNvmAtFactory(const FUNCTION& function, std::span<uint16_t> words) {
     for (uint32_t pointer : {2, 3, 6, 7, 8, 11, 12, 13, 14}) {
         const uint32_t length = FixedLength(pointer) != 0 ? FixedLength(pointer) - 1 : 3;
         words[pointer] = image.AddSection(Filler(pointer, length));
+    }
+    if (TypeOf(function) == 1) {  // its nl PHY needs a script for each of the three module types
+        const uint16_t script = image.Add({0, 0xF000, 0x1001, 0xC300, 0x0001, 0xFFFF});
+        words[SCRIPT_LIST_POINTER] = image.Add({0, 0, script, 1, script, 2, script, ABSENT});
     }
     words[CHECKSUM] = ChecksumOf(TypeOf(function), words);
 }

@@ -53,5 +53,5 @@ const MACHINE_MODEL kLorvexModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "words page",
+    .Settings = "words page phy phy_address",
 };

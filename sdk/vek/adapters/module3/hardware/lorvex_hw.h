@@ -77,6 +77,16 @@ struct lorvex_mac_info {
     bool fixed_link_platform;  // virtual functions and validation boards: 1 Gb/s, longer waits
     bool semaphore_bypass;     // the software semaphore is neither taken nor given back
     uint32_t link_up_polls;    // of 100 ms each
+
+    // What a reset finds.
+    uint8_t perm_addr[6];
+    uint8_t san_addr[6];
+    uint16_t wwnn_prefix;
+    uint16_t wwpn_prefix;
+    uint32_t saved_autoneg_control;  // these three at the first one; the later ones restore them
+    uint32_t saved_autoneg_control2;
+    bool saved_autoneg_control_valid;
+    bool laser_flap_pending;  // from a start until the next flap
 };
 
 struct lorvex_addr_filter_info {
@@ -113,6 +123,17 @@ struct lorvex_phy_info {
     uint32_t media_type;
     uint32_t smartspeed_mode;  // 0 automatic, 1 on, else off; the module sets 2
     bool reset_despite_overtemp;
+    uint32_t mdio_addr;
+    uint32_t id_revision;
+    uint32_t mgmt_phy_select;  // the PHY's address in bits 7:3; 0: it is searched for
+    uint32_t phy_sync_mask;    // the resources that guard PHY and I2C; 0 until identification
+    uint32_t advertised_speeds;
+    uint32_t supported_speeds;  // 0: not read yet
+    uint32_t module_type;
+    bool module_setup_pending;  // the module type has changed since the last reset
+    bool dual_speed_fiber;
+    bool i2c_bus_arbitrated;    // the other port has the same bus
+    bool smartspeed_downshift;  // while the link is tried without KR
 };
 
 struct lorvex_link_info {

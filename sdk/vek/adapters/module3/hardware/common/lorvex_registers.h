@@ -3,28 +3,10 @@
 #pragma once
 #include <cstdint>
 
+#include "module3/hardware/phy/lorvex_phy_codes.h"
 #include "vek/registers.h"
 
 // ---- Codes
-
-// phy.media_type
-constexpr uint32_t LORVEX_MEDIA_UNKNOWN = 0;
-constexpr uint32_t LORVEX_MEDIA_FIBER = 1;
-constexpr uint32_t LORVEX_MEDIA_FIBER_FIXED = 2;
-constexpr uint32_t LORVEX_MEDIA_FIBER_QSFP = 3;
-constexpr uint32_t LORVEX_MEDIA_FIBER_FURTHER = 4;
-constexpr uint32_t LORVEX_MEDIA_COPPER = 5;
-constexpr uint32_t LORVEX_MEDIA_BACKPLANE = 6;
-constexpr uint32_t LORVEX_MEDIA_CX4 = 7;
-
-// A link speed, or several.
-constexpr uint32_t LORVEX_SPEED_UNKNOWN = 0;
-constexpr uint32_t LORVEX_SPEED_10M = 0x2;
-constexpr uint32_t LORVEX_SPEED_100M = 0x8;
-constexpr uint32_t LORVEX_SPEED_1G = 0x20;
-constexpr uint32_t LORVEX_SPEED_10G = 0x80;
-constexpr uint32_t LORVEX_SPEED_2_5G = 0x400;
-constexpr uint32_t LORVEX_SPEED_5G = 0x800;
 
 // What software and firmware share; the software's bits of mac_regs->firmware_sync.
 constexpr uint32_t LORVEX_RESOURCE_EEPROM = 0x1;

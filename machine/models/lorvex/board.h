@@ -1,0 +1,38 @@
+// What a board has between a port's MAC and its cable, for the topics that share it.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "machine/models/lorvex/controller.h"
+#include "machine/models/lorvex/phy_model.h"
+
+namespace lorvex_model {
+
+enum class MEDIA { NONE, SFP, QSFP, FIXED_OPTICS, COPPER, BACKPLANE, CX4 };
+
+MEDIA MediaOf(const FUNCTION& function);
+
+inline LORVEX_MODEL_FAR_END& FarEndOf(FUNCTION& function) {
+    return function.State.Of<LORVEX_MODEL_FAR_END>();
+}
+
+// ---- MDIO. The PHY is absent until a topic's Create gives it a clause; its Owner is the function.
+
+MACHINE_MDIO_PHY& PhyOf(FUNCTION& function);
+// What phy= says, else `usual`; 0 is no PHY.
+uint32_t PhyIdentifier(const FUNCTION& function, uint32_t usual);
+
+// ---- I2C
+
+// With this port's module on it. The two ports of the QSFP+ board and of the V345X's SFP+ board
+// have one bus.
+MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function);
+bool HasModule(FUNCTION& function);
+
+// For devices that do more than keep what is written; a topic enters its routine in its Create.
+struct I2C_WATCHERS {
+    // Each is called whenever this port has looked at the lines or moved them.
+    std::vector<void (*)(FUNCTION& function, MACHINE_I2C_BUS& bus)> Routines;
+};
+
+}  // namespace lorvex_model

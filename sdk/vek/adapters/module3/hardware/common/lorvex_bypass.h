@@ -1,6 +1,6 @@
 // The serial link to the bypass controller of a bypass adapter (V129 and V344), over three pins.
 // A command has its page in bits 31:30 (0 and 1 registers, 2 the controller's EEPROM) and writes
-// with bit 29. An exchange takes 131 ms.
+// with bit 29. An exchange takes 132 ms.
 #pragma once
 #include <cstdint>
 

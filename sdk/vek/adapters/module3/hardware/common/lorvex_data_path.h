@@ -17,6 +17,11 @@ lorvex_status lorvex_enable_sec_rx_path_generic(lorvex_hw* hw);
 
 void lorvex_enable_relaxed_ordering_gen2(lorvex_hw* hw);
 
+constexpr uint32_t LORVEX_PACKET_BUFFERS = 8;
+constexpr uint32_t LORVEX_TX_BUFFER_SIZE(uint32_t traffic_class) {
+    return 0xCC00 + 4 * traffic_class;
+}
+
 constexpr uint32_t LORVEX_BUFFERS_EQUAL = 0;
 constexpr uint32_t LORVEX_BUFFERS_WEIGHTED = 1;  // the first half of them get 5/8 of the space
 

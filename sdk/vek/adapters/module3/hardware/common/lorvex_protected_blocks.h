@@ -12,7 +12,7 @@ constexpr uint32_t LORVEX_BLOCK_SIZED_BY_LENGTH = 0x0200;  // the words behind t
 constexpr uint32_t LORVEX_BLOCK_SIZED_BY_HIGH_BYTE =
     0x1000;  // bytes, in the second word's upper half
 
-// Fills in a size of 0; it stays 0 for an absent section and after a failure.
+// Fills in a size of 0; it stays 0 for an absent section, and means nothing after a failure.
 lorvex_status lorvex_get_protected_block_size_generic(lorvex_hw* hw, lorvex_protected_block* block,
                                                       const uint16_t* image, uint32_t image_words);
 

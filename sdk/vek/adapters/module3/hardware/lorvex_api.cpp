@@ -1,6 +1,6 @@
 #include "module3/hardware/lorvex_api.h"
 
-#include "module3/hardware/lorvex_generations.h"
+#include "module3/hardware/common/lorvex_pba.h"
 
 namespace {
 

@@ -9,5 +9,3 @@ lorvex_status lorvex_init_ops_V345(lorvex_hw* hw);
 lorvex_status lorvex_init_ops_V345EM_x(lorvex_hw* hw);
 lorvex_status lorvex_init_ops_V345EM_a(lorvex_hw* hw);
 lorvex_status lorvex_init_ops_vf(lorvex_hw* hw);
-lorvex_status lorvex_read_pba_string_generic(lorvex_hw* hw, uint8_t* text, uint32_t size);
-lorvex_status lorvex_read_pba_num_generic(lorvex_hw* hw, uint32_t* number);

@@ -9,9 +9,3 @@ lorvex_status lorvex_init_ops_V345(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTE
 lorvex_status lorvex_init_ops_V345EM_x(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
 lorvex_status lorvex_init_ops_V345EM_a(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
 lorvex_status lorvex_init_ops_vf(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
-lorvex_status lorvex_read_pba_string_generic(lorvex_hw* hw, uint8_t* text, uint32_t size) {
-    return LORVEX_NOT_IMPLEMENTED;
-}
-lorvex_status lorvex_read_pba_num_generic(lorvex_hw* hw, uint32_t* number) {
-    return LORVEX_NOT_IMPLEMENTED;
-}

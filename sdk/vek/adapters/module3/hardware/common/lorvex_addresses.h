@@ -8,6 +8,10 @@
 
 constexpr uint32_t LORVEX_ALL_POOLS = 0xFFFF'FFFF;  // for clear_quvix
 
+// An address as an entry's two registers hold it.
+uint32_t lorvex_address_low(const uint8_t* address);
+uint32_t lorvex_address_high(const uint8_t* address);
+
 // A station's address is neither multicast nor all zeros.
 lorvex_status lorvex_validate_mac_addr(const uint8_t* address);
 

@@ -3,8 +3,9 @@
 
 #include <optional>
 
-#include "module0/hardware/common/dovra_glue.h"
+#include "machine/models/dovra/chipset_model.h"
 #include "module0/hardware/dovra_fixture.h"
+#include "module0/hardware/qxv8lan/dovra_qxv8lan_flash.h"
 
 namespace {
 
@@ -26,5 +27,20 @@ BENCHMARK(DovraSetUpToLink)
     ->DenseRange(dovra_K302, dovra_vf_K475)
     ->Iterations(20)
     ->Unit(benchmark::kMillisecond);
+
+// A delay and a register read, ten million times for each read of a hung flash: first for the end
+// of its cycle, then for a busy controller. Goal: below 150 ns.
+void DovraFlashPoll(benchmark::State& state) {
+    constexpr uint32_t kPolls = 10'000'000;
+    DOVRA_DEVICE_BENCH bench(0x4600);
+    DovraModelHangChipsetFlash(bench.Device);
+    while (state.KeepRunningBatch(kPolls)) {
+        uint16_t word = 0;
+        if (dovra_read_flash_word_qxv8lan(bench.Hw, 0, &word) != DOVRA_FAIL_NVM) {
+            return state.SkipWithError("the read did not fail");
+        }
+    }
+}
+BENCHMARK(DovraFlashPoll)->Iterations(20'000'000);
 
 }  // namespace

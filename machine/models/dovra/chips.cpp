@@ -16,6 +16,12 @@ extern const TOPIC kConfigurationDoneTopic;
 extern const TOPIC kSerialEepromTopic;
 extern const TOPIC kWordReadTopic;
 extern const TOPIC kCopperPhyTopic;
+extern const TOPIC kChipsetTopic;
+extern const TOPIC kChipsetFlashTopic;
+extern const TOPIC kRqkFlashTopic;
+extern const TOPIC kChipsetNvmStateTopic;
+extern const TOPIC kZwb2AddressTopic;
+extern const TOPIC kDmkAddressTopic;
 extern const TOPIC kMdioTopic;
 extern const TOPIC kInterconnectTopic;
 extern const TOPIC kI2cCommandTopic;
@@ -45,6 +51,12 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {2, 32, &kCopperPhyTopic},
     {3, 32, &kMdioTopic},
     {13, 25, &kInterconnectTopic},
+    {19, 25, &kChipsetTopic},
+    {19, 24, &kChipsetFlashTopic},
+    {25, 25, &kRqkFlashTopic},
+    {19, 23, &kChipsetNvmStateTopic},
+    {23, 23, &kZwb2AddressTopic},
+    {24, 25, &kDmkAddressTopic},
     {26, 32, &kI2cCommandTopic},
     {26, 32, &kMphyTopic},
     {13, 14, &kConfigurationDoneTopic},
@@ -92,6 +104,7 @@ const DOVRA_CHIP* FindChip(uint16_t device_id) {
     }
     chip.Name = "dovra";
     chip.RegisterSpace = REGISTER_SPACE;
+    if (type >= 19 && type <= 24) chip.RegisterSpace += CHIPSET_FLASH_SPACE;
     chip.Topics = chip.TopicList;
     chip.Type = type;
     return &chip;

@@ -9,6 +9,9 @@ namespace dovra_model {
 using namespace kit;
 
 constexpr uint32_t REGISTER_SPACE = 0x2'0000;
+// Types 19 to 24 have a second memory resource, whose registers are kept behind the others.
+constexpr uint32_t CHIPSET_FLASH_REGISTERS = REGISTER_SPACE;
+constexpr uint32_t CHIPSET_FLASH_SPACE = 0x1000;
 
 constexpr uint32_t CONTROL = 0x0;
 constexpr uint32_t STATUS = 0x8;
@@ -47,10 +50,14 @@ struct PORT {
     void (*ResetPhy)(FUNCTION& function) = nullptr;  // bit 31 of the control register was written
     // The control register as it reads, from what was written: for its software pins.
     uint32_t (*ReadPins)(FUNCTION& function, uint32_t control) = nullptr;
+    void (*WritePins)(FUNCTION& function, uint32_t control) = nullptr;  // after every write of it
     uint16_t (*ReadNvm)(FUNCTION& function, uint32_t word) = nullptr;
 };
 
 inline PORT& PortOf(FUNCTION& function) { return function.State.Of<PORT>(); }
+
+// The first 64 words of a new NVM, with the address of this port and their checksum.
+void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port);
 
 // The NVM's address for this port, first byte lowest.
 uint64_t StationAddress(FUNCTION& function);

@@ -1,6 +1,7 @@
 // The model as the PCI bus sees it: a function's life, its resources and configuration space.
 #include "machine/models/dovra/dovra_model.h"
 
+#include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/controller.h"
 
 namespace dovra_model {
@@ -15,7 +16,22 @@ constexpr uint16_t PCIX_CAPABILITY_ID = 7;
 constexpr uint32_t PCIX_COMMAND = 0xE6;
 constexpr uint32_t PCIX_COMMAND_WRITABLE = 0x7F;
 
+constexpr uint32_t LONGEST_LATENCIES = 0xA8;  // types 24 and 25: snooped, and not
+constexpr uint32_t THREE_MILLISECONDS = 0x1003;
+
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x4040, .Revision = 3};
+
+// The two validation boards lack it.
+bool HasChipsetFlashResource(const FUNCTION& function) {
+    const uint16_t id = function.Device->Identity.DeviceId;
+    return IsType(function, 19, 24) && id != 0x4530 && id != 0x4570;
+}
+
+uint64_t InRegisterSpace(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset) {
+    const bool of_flash =
+        resource == DOVRA_MODEL_CHIPSET_FLASH_RESOURCE && IsType(FunctionOf(device), 19, 24);
+    return of_flash ? CHIPSET_FLASH_REGISTERS + offset : offset;
+}
 
 void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
@@ -28,6 +44,14 @@ void Connect(FUNCTION& function) {
         MachineDefineConfig(device, PCIX_COMMAND, 2, 0, PCIX_COMMAND_WRITABLE);
     }
     if (TypeOf(function) >= 13) MachineAddUsualCapabilities(device);
+    if (HasChipsetFlashResource(function)) {
+        MachineAddResource(device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
+                           MACHINE_RESOURCE_KIND::MEMORY32, CHIPSET_FLASH_SPACE);
+    }
+    if (IsType(function, 24, 25)) {
+        MachineDefineConfig(device, LONGEST_LATENCIES, 4,
+                            THREE_MILLISECONDS << 16 | THREE_MILLISECONDS);
+    }
 }
 
 MACHINE_DEVICE* Create(const char* settings) {
@@ -40,12 +64,14 @@ MACHINE_DEVICE* Create(const char* settings) {
 }
 
 uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes) {
+    offset = InRegisterSpace(device, resource, offset);
     return (resource == PORT_RESOURCE ? HostReadPorts : HostRead)(FunctionOf(device), offset,
                                                                   bytes);
 }
 
 void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes,
            uint64_t value) {
+    offset = InRegisterSpace(device, resource, offset);
     (resource == PORT_RESOURCE ? HostWritePorts : HostWrite)(FunctionOf(device), offset, bytes,
                                                              value);
 }
@@ -62,5 +88,5 @@ const MACHINE_MODEL kDovraModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "media phy phy_address phy_bus ports nvm words port vf",
+    .Settings = "sectors first_sector erase media phy phy_address phy_bus ports nvm words port vf",
 };

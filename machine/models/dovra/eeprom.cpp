@@ -65,25 +65,12 @@ uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
     return Get(cells.Bytes, Word(word % cells.Words));
 }
 
-void FillSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) {
-    std::memset(section, 0, 2 * kSectionWords);
-    const uint8_t address[] = {0x02, 0x54, 0x56, place.Bus, place.Device, port};
-    std::memcpy(section, address, sizeof address);
-    Put(section, Word(0x08), 0xA123);  // board number
-    Put(section, Word(0x09), 0x4506);
-    Put(section, Word(0x0F), 0x3000);  // flow control in both directions
-    for (uint32_t pointer : {0x37, 0x3C, 0x3D}) Put(section, Word(pointer), 0xFFFF);
-    uint16_t rest = kSectionSum;
-    for (uint32_t word = 0; word < kSectionWords; word++) rest -= Get(section, Word(word));
-    Put(section, Word(kSectionWords - 1), rest);
-}
-
 void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     std::memset(bytes, 0xFF, size);
-    FillSection(bytes, device->Place, 0);
+    FillNvmSection(bytes, device->Place, 0);
     if (!IsType(FunctionOf(device), 28, 30)) return;
     for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {
-        FillSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
+        FillNvmSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
     }
 }
 
@@ -200,6 +187,19 @@ constexpr REGISTER kWordRegisters[] = {
 };
 
 }  // namespace
+
+void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) {
+    std::memset(section, 0, 2 * kSectionWords);
+    const uint8_t address[] = {0x02, 0x54, 0x56, place.Bus, place.Device, port};
+    std::memcpy(section, address, sizeof address);
+    Put(section, Word(0x08), 0xA123);  // board number
+    Put(section, Word(0x09), 0x4506);
+    Put(section, Word(0x0F), 0x3000);  // flow control in both directions
+    for (uint32_t pointer : {0x37, 0x3C, 0x3D}) Put(section, Word(pointer), 0xFFFF);
+    uint16_t rest = kSectionSum;
+    for (uint32_t word = 0; word < kSectionWords; word++) rest -= Get(section, Word(word));
+    Put(section, Word(kSectionWords - 1), rest);
+}
 
 extern const TOPIC kSerialEepromTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 extern const TOPIC kWordReadTopic = {.Registers = kWordRegisters};

@@ -58,6 +58,7 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     }
     if ((value & CONTROL_PHY_RESET) && PortOf(function).ResetPhy)
         PortOf(function).ResetPhy(function);
+    if (PortOf(function).WritePins) PortOf(function).WritePins(function, Cell(function, offset));
 }
 
 uint32_t ReadStatus(FUNCTION& function, uint32_t offset) {

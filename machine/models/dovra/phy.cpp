@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/phy_model.h"
 
 namespace dovra_model {
@@ -50,6 +51,12 @@ constexpr uint32_t COPPER_ADDRESS = 2;
 constexpr uint32_t FIRST_PORT_PAGE = 768;
 constexpr uint32_t PORT_CONTROL = MachinePhyPlace(769, 17);
 constexpr uint16_t PORT_CONTROL_WINDOW = Bit(2);
+constexpr uint32_t PORT_MODE = MachinePhyPlace(769, 16);
+constexpr uint16_t PORT_MODE_SLOW = Bit(10);
+constexpr uint32_t SMBUS_CONTROL = MachinePhyPlace(769, 23);
+constexpr uint16_t SMBUS_FORCED = Bit(0);
+constexpr uint32_t MAC_EXTENDED_CONTROL = 0x18;
+constexpr uint32_t MAC_SMBUS_FORCED = Bit(11);
 constexpr uint32_t WAKEUP_PAGE = 800;
 constexpr uint32_t WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE, 17);
 constexpr uint32_t WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE, 18);
@@ -102,6 +109,7 @@ struct PHY {
     MACHINE_MDIO_PHY Part;      // its Address is that of the frame under way
     DOVRA_MODEL_COPPER_PARTNER Partner;
     uint64_t LinkAt = 0;
+    DOVRA_MODEL_PHY_STATE State = DOVRA_MODEL_PHY_STATE::AWAKE;
 };
 
 PHY& PhyOf(FUNCTION& function) { return function.State.Of<PHY>(); }
@@ -201,6 +209,7 @@ uint16_t OwnStatus(const PHY& phy, uint32_t place, const LINK& link) {
         case KIND::OVQ:
             return place == 17 ? (speed + 1) << 14 : 0;
         case KIND::K367:
+            return place == 26 ? Bit(12) | speed << 8 | Bit(6) : 0;
         case KIND::K330:
             return place == 26 ? speed << 8 : 0;
         case KIND::YAL:
@@ -211,6 +220,9 @@ uint16_t OwnStatus(const PHY& phy, uint32_t place, const LINK& link) {
 
 uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
     PHY& phy = PhyOf(part);
+    const bool too_fast =
+        phy.State == DOVRA_MODEL_PHY_STATE::SLOW && !(Stored(phy, PORT_MODE) & PORT_MODE_SLOW);
+    if (too_fast && (place == ID_HIGH || place == ID_LOW)) return 0xFFFF;
     const uint16_t value = MachinePhyLoad(part, place);
     const LINK link = LinkOf(phy);
     if (!link.Up) return value;
@@ -308,8 +320,12 @@ uint16_t Transfer(FUNCTION& function, const MACHINE_MDIO_FRAME& frame) {
 }  // namespace
 
 bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
-    const PHY& phy = PhyOf(function);
-    if (!phy.Present || phy.Bus != bus) return false;
+    PHY& phy = PhyOf(function);
+    if (!phy.Present || phy.Bus != bus || phy.State == DOVRA_MODEL_PHY_STATE::ASLEEP) return false;
+    if (IsType(function, 24, 25)) {
+        const bool mac_on_smbus = Cell(function, MAC_EXTENDED_CONTROL) & MAC_SMBUS_FORCED;
+        if (mac_on_smbus != ((Stored(phy, SMBUS_CONTROL) & SMBUS_FORCED) != 0)) return false;
+    }
     if (phy.TwoAddresses) return address == PORT_ADDRESS || address == COPPER_ADDRESS;
     return address == phy.Address;
 }
@@ -321,6 +337,13 @@ uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg) {
 void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value) {
     Transfer(function,
              {.Operation = MACHINE_MDIO_WRITE, .Phy = address, .Target = reg, .Data = value});
+}
+
+void SetPhyPower(FUNCTION& function, bool on) {
+    DOVRA_MODEL_PHY_STATE& state = PhyOf(function).State;
+    if (state != DOVRA_MODEL_PHY_STATE::SLOW)
+        state = on ? DOVRA_MODEL_PHY_STATE::AWAKE : DOVRA_MODEL_PHY_STATE::ASLEEP;
+    ResetPhy(function);
 }
 
 extern const TOPIC kCopperPhyTopic = {.Create = Create, .Reset = Reset};
@@ -342,6 +365,11 @@ void DovraModelSetPhyRegister(MACHINE_DEVICE* device, uint32_t page, uint32_t re
 std::vector<MACHINE_PHY_WRITE> DovraModelTakePhyWrites(MACHINE_DEVICE* device) {
     const ENTRY entry(device);
     return std::exchange(PhyOf(entry.Function).Part.Writes, {});
+}
+
+void DovraModelSetPhyState(MACHINE_DEVICE* device, DOVRA_MODEL_PHY_STATE state) {
+    const ENTRY entry(device);
+    PhyOf(entry.Function).State = state;
 }
 
 void DovraModelSetCopperPartner(MACHINE_DEVICE* device, DOVRA_MODEL_COPPER_PARTNER partner) {

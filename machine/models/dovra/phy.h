@@ -13,6 +13,8 @@ bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address);
 // Only where PhyAnswers; `reg` is below 32.
 uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg);
 void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value);
+// It comes back as after a reset.
+void SetPhyPower(FUNCTION& function, bool on);
 
 inline MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function) {
     return function.State.Of<MACHINE_I2C_BUS>();

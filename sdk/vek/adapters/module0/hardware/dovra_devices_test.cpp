@@ -52,6 +52,19 @@ constexpr DEVICES kDevices[] = {
     // K390
 
     // Chipset LAN
+    {0x44C0, 0x44C7, 19, kCopper},
+    {0x44C2, 0x44C2, 19, kCopper, 100, "phy=0x00154200"},  // yal
+    {0x4500, 0x450A, 20, kCopper},
+    {0x4502, 0x4502, 20, kCopper, 1000, "phy=0x01410F10"},  // qnl
+    {0x4530, 0x4530, 20, kCopper, 1000, "", DOVRA_FAIL_CONFIG},  // a board without the flash
+    {0x4540, 0x4544, 21, kCopper},
+    {0x4543, 0x4543, 21, kCopper, 1000, "phy=0x01410F10"},
+    {0x4570, 0x4570, 21, kCopper, 1000, "", DOVRA_FAIL_CONFIG},
+    {0x4580, 0x4585, 22, kCopper},
+    {0x4580, 0x4580, 22, kCopper, 1000, "phy=0x004DD201"},  // K368
+    {0x45C0, 0x45C1, 23, kCopper},
+    {0x4600, 0x4607, 24, kCopper},
+    {0x4640, 0x4648, 25, kCopper},
 
     // K365 to K476
 

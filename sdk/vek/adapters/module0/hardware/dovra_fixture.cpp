@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "machine/model.h"
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/dovra_api.h"
 
 namespace {
+
+constexpr uint32_t kFlashResource = 1;
 
 bool IsVirtual(uint16_t device_id) { return device_id >= 0x4840; }
 
@@ -17,15 +20,19 @@ std::string DeviceSettings(uint16_t device_id, const std::string& settings) {
 
 DOVRA_BENCH::DOVRA_BENCH(const std::string& settings, const std::string& others)
     : BARE_ADAPTER("adapter 0:3:0.0 dovra " + settings + "\n" + others) {
-    Hw = NewHw(Handle);
+    Hw = NewHw(Handle, Device);
 }
 
-dovra_hw* DOVRA_BENCH::AttachHw(const char* place) { return NewHw(Attach(place)); }
+dovra_hw* DOVRA_BENCH::AttachHw(const char* place) {
+    return NewHw(Attach(place), MachineDevice(place));
+}
 
-dovra_hw* DOVRA_BENCH::NewHw(VEK_ADAPTER_HANDLE handle) {
+dovra_hw* DOVRA_BENCH::NewHw(VEK_ADAPTER_HANDLE handle, const MACHINE_DEVICE* device) {
     dovra_hw* hw = &records_.emplace_back();
     hw->back = handle;
     hw->hw_addr = handle->Registers.Address;
+    if (device->Resources[kFlashResource].Size != 0)
+        hw->flash_address = Map(device, kFlashResource);
     hw->io_base = handle->IoBase;
     hw->vendor_id = handle->Ids.VendorId;
     hw->device_id = handle->Ids.DeviceId;

@@ -23,7 +23,7 @@ struct DOVRA_BENCH : BARE_ADAPTER {
     dovra_hw* Hw;
 
 private:
-    dovra_hw* NewHw(VEK_ADAPTER_HANDLE handle);
+    dovra_hw* NewHw(VEK_ADAPTER_HANDLE handle, const MACHINE_DEVICE* device);
 
     std::deque<dovra_hw> records_;
 };

@@ -7,9 +7,9 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/common/dovra_led.h"
 #include "module0/hardware/common/dovra_link.h"
-#include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
+#include "module0/hardware/common/dovra_start_up.h"
 #include "module0/hardware/dovra_families.h"
 #include "module0/hardware/phy/dovra_copper_link.h"
 #include "module0/hardware/phy/dovra_phy.h"
@@ -24,10 +24,6 @@ constexpr uint32_t CTRL_ALIAS = 0x0004;  // of the later revisions
 constexpr uint32_t EECD_LARGE_EEPROM = 0x0200;
 constexpr uint32_t CTRL_EXT_RELAXED_ORDERING_OFF = 0x2'0000;
 constexpr uint32_t MANC_HARDWARE_ARP = 0x2000;
-
-constexpr uint32_t TXDCTL = 0x3828;
-constexpr uint32_t TXDCTL_WHOLE_DESCRIPTORS = 0x0100'0000;
-constexpr BIT_FIELD TXDCTL_WRITE_BACK_THRESHOLD = Bits(21, 16);
 
 constexpr uint16_t NVM_SERDES = 6;
 constexpr BIT_FIELD NVM_SERDES_AMPLITUDE = Bits(3, 0);
@@ -54,10 +50,6 @@ constexpr uint32_t kLargeMicrowire = 4;
 constexpr uint32_t kDrainMs = 10;
 constexpr uint32_t kReloadMs = 5;
 
-constexpr uint32_t kCounters[] = {0x405C, 0x4060, 0x4064, 0x4068, 0x406C, 0x4070, 0x40D8,
-                                  0x40DC, 0x40E0, 0x40E4, 0x40E8, 0x40EC, 0x4004, 0x400C,
-                                  0x4034, 0x403C, 0x40F8, 0x40FC, 0x40B4, 0x40B8, 0x40BC};
-
 constexpr uint16_t kFiberDevices[] = {VEK_DEVICE_K300_F1, VEK_DEVICE_K305_F1, VEK_DEVICE_K305B_F1,
                                       VEK_DEVICE_K306_F1, VEK_DEVICE_K306B_F1};
 constexpr uint16_t kSerdesDevices[] = {VEK_DEVICE_K305B_S1, VEK_DEVICE_K306B_S1};
@@ -74,54 +66,42 @@ dovra_media_type MediaOf(uint16_t device_id) {
 
 dovra_status dovra_reset_hw_K300(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_trace("Masking off all interrupts");
-    dovra_write_reg(hw, DOVRA_INTERRUPT_MASK_CLEAR, DOVRA_ALL_INTERRUPTS);
-    dovra_write_reg(hw, DOVRA_RCTL, 0);
-    dovra_write_reg(hw, DOVRA_TCTL, DOVRA_TCTL_PAD_SHORT_PACKETS);
-    dovra_flush(hw);
+    dovra_stop_traffic(hw);
     VekDelayMilliseconds(kDrainMs);
 
     const uint32_t reset = dovra_read_reg(hw, DOVRA_CTRL) | DOVRA_CTRL_RESET;
     dovra_trace("Issuing a global reset to K300/K305/K306 MAC");
     if (IsLaterRevision(hw)) {
         dovra_write_reg(hw, CTRL_ALIAS, reset);
-    } else if (dovra_write_reg_io(hw, DOVRA_CTRL, reset) != VEK_SUCCESS) {
-        dovra_write_reg(hw, DOVRA_CTRL, reset);  // an adapter without an I/O resource
+    } else {
+        dovra_write_reg_preferring_io(hw, DOVRA_CTRL, reset);
     }
     VekDelayMilliseconds(kReloadMs);
 
     dovra_clear_reg_bits(hw, DOVRA_MANC, MANC_HARDWARE_ARP);
-    dovra_write_reg(hw, DOVRA_INTERRUPT_MASK_CLEAR, DOVRA_ALL_INTERRUPTS);
-    dovra_read_reg(hw, DOVRA_INTERRUPT_CAUSE);
+    dovra_silence_interrupts(hw);
     return DOVRA_SUCCESS;
 }
 
 void dovra_clear_hw_cntrs_K300(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_hw_cntrs_base_generic(hw);
-    for (uint32_t counter : kCounters) dovra_read_reg(hw, counter);
+    dovra_clear_counters_up_to(hw, DOVRA_COUNTERS::MANAGEMENT);
 }
 
 dovra_status dovra_init_hw_K300(dovra_hw* hw) {
     VekTraceEntry();
     dovra_mac_info& mac = hw->mac;
-    (void)dovra_fail(mac.ops.id_led_init(hw), "Error initializing identification LED");
+    dovra_prepare_id_led(hw);
 
     dovra_trace("Initializing the IEEE VLAN");
     if (mac.type < dovra_K305_b) dovra_write_reg(hw, DOVRA_VLAN_ETHER_TYPE, 0);
     mac.ops.clear_vfta(hw);
     dovra_init_rx_addrs_generic(hw, mac.rar_entry_count);
-
-    dovra_trace("Zeroing the MTA");
-    for (uint32_t index = 0; index < mac.mta_reg_count; ++index) {
-        dovra_write_reg_array(hw, DOVRA_MULTICAST_TABLE, index, 0);
-        dovra_flush(hw);
-    }
+    dovra_zero_multicast_table(hw, /*flush_each=*/true);
     if (mac.type < dovra_K305_b) dovra_pcix_mmrbc_workaround_generic(hw);
 
     const dovra_status status = mac.ops.setup_link(hw);
-    const uint32_t descriptors = dovra_read_reg(hw, TXDCTL) | TXDCTL_WHOLE_DESCRIPTORS;
-    dovra_write_reg(hw, TXDCTL, PutBits(descriptors, TXDCTL_WRITE_BACK_THRESHOLD, 1));
+    dovra_write_back_each_descriptor(hw, 0);
     dovra_clear_hw_cntrs_K300(hw);
     if (hw->device_id == VEK_DEVICE_K306B_T2 || hw->device_id == VEK_DEVICE_K306B_T3) {
         dovra_set_reg_bits(hw, DOVRA_CTRL_EXT, CTRL_EXT_RELAXED_ORDERING_OFF);

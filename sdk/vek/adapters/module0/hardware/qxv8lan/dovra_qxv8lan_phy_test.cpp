@@ -219,6 +219,30 @@ TEST(DovraChipsetPhyReset, ReportsItsFailures) {
     EXPECT_EQ(dovra_phy_hw_reset(bench.Hw), DOVRA_FAIL_CONFIG);
 }
 
+TEST(DovraChipsetPhyReset, NoWaitIsEndless) {
+    const struct {
+        uint32_t reg;
+        uint32_t stuck_at_0;
+        dovra_status (*operation)(dovra_hw*);
+        dovra_status status;
+        uint64_t milliseconds;
+    } cases[] = {
+        {0x8, 0x200, dovra_phy_hw_reset, DOVRA_SUCCESS, 10 + 152 + 10},
+        {0x18, 0x4, [](dovra_hw* hw) { return dovra_toggle_lanphypc_zwb_dmk(hw), DOVRA_SUCCESS; },
+         DOVRA_SUCCESS, 1 + 105 + 30},
+        {0xF00, 0x20, dovra_init_phy_params, DOVRA_FAIL_CONFIG, 1'001},
+        {0xF00, 0x20, dovra_reset_hw, DOVRA_FAIL_CONFIG, 10 + 1'001 + 20 + 10 + 10 + 2 * 1'001},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        BENCH bench(kDmk);
+        ModelForceBits(bench.Device, c.reg, c.stuck_at_0, 0);
+        EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(c.operation(bench.Hw), c.status); }),
+                  c.milliseconds);
+        ModelForceBits(bench.Device, c.reg, 0, 0);
+    }
+}
+
 TEST(DovraChipsetPhyReset, AnOvq3WithoutAnNvmGetsItsStartUpScript) {
     BENCH bench(kQxv9);
     DovraModelChipsetFlash(bench.Device)[0x27] = 0;

@@ -23,6 +23,11 @@ extern const TOPIC kChipsetNvmStateTopic;
 extern const TOPIC kZwb2AddressTopic;
 extern const TOPIC kDmkAddressTopic;
 extern const TOPIC kMdioTopic;
+extern const TOPIC kMdioPinsTopic;
+extern const TOPIC kVlanFlawTopic;
+extern const TOPIC kPacketBufferSharesTopic;
+extern const TOPIC kSecondSemaphoreTopic;
+extern const TOPIC kWordWriteTopic;
 extern const TOPIC kInterconnectTopic;
 extern const TOPIC kI2cCommandTopic;
 extern const TOPIC kMphyTopic;
@@ -49,7 +54,12 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {4, 18, &kWordReadTopic},
     {26, 32, &kWordReadTopic},
     {2, 32, &kCopperPhyTopic},
+    {2, 2, &kMdioPinsTopic},
     {3, 32, &kMdioTopic},
+    {3, 3, &kVlanFlawTopic},
+    {9, 12, &kPacketBufferSharesTopic},
+    {13, 14, &kSecondSemaphoreTopic},
+    {15, 17, &kWordWriteTopic},
     {13, 25, &kInterconnectTopic},
     {19, 25, &kChipsetTopic},
     {19, 24, &kChipsetFlashTopic},

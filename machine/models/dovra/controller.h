@@ -51,6 +51,7 @@ struct PORT {
     // The control register as it reads, from what was written: for its software pins.
     uint32_t (*ReadPins)(FUNCTION& function, uint32_t control) = nullptr;
     void (*WritePins)(FUNCTION& function, uint32_t control) = nullptr;  // after every write of it
+    void (*WriteExtendedPins)(FUNCTION& function, uint32_t extended_control) = nullptr;
     uint16_t (*ReadNvm)(FUNCTION& function, uint32_t word) = nullptr;
 };
 

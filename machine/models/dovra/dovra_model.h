@@ -10,12 +10,13 @@ extern const MACHINE_MODEL kDovraModel;
 
 // ---- Serial EEPROM
 
+// With nvm=flash these are the committed words; one that is set is in the shadow RAM too.
 uint32_t DovraModelEepromWords(MACHINE_DEVICE* device);
 uint16_t DovraModelEepromWord(MACHINE_DEVICE* device, uint32_t word);
 void DovraModelSetEepromWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value);
 // Makes the n-th step from now on fail. The steps: the grant, which never comes; with SPI then the
-// part, which stays busy; a Microwire write and a read through the word register, which never end.
-// With 0 all is well again, and the answer is whether the failure came to pass.
+// part, which stays busy; a Microwire write, an access through a word register and a commit, which
+// never end. With 0 all is well again, and the answer is whether the failure came to pass.
 bool DovraModelFailEepromStep(MACHINE_DEVICE* device, uint32_t n);
 
 // ---- Fiber and SerDes

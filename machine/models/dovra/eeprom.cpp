@@ -1,4 +1,5 @@
-// The serial EEPROM: its lines in the control register, request and grant, the word register.
+// The serial EEPROM: its lines in the control register, request and grant, the word registers.
+// Types 15 to 17 may have a flash in its place, whose words they keep in a shadow RAM.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -13,6 +14,9 @@ namespace dovra_model {
 namespace {
 
 constexpr uint32_t EEPROM_CONTROL = 0x10;
+constexpr uint32_t AUTONOMOUS_UPDATE = Bit(20);
+constexpr uint32_t COMMIT = Bit(19);
+constexpr uint32_t IS_FLASH = Bit(16) | Bit(15);
 constexpr BITS SIZE_CODE = {14, 11};
 constexpr uint32_t IS_SPI = Bit(13);  // types 9 to 12, which have no size code
 constexpr uint32_t WIDE_ADDRESS = Bit(10);
@@ -27,7 +31,11 @@ constexpr uint32_t SELECT = Bit(1);
 constexpr uint32_t CLOCK = Bit(0);
 constexpr uint32_t NOT_WRITABLE = BITS{14, 7}.Mask() | OUTPUT;
 
+constexpr uint32_t EXTENDED_CONTROL = 0x18;
+constexpr uint32_t RELOAD = Bit(13);
+
 constexpr uint32_t WORD_READ = 0x14;
+constexpr uint32_t WORD_WRITE = 0x102C;
 constexpr BITS WORD_DATA = {31, 16};
 constexpr BITS WORD_ADDRESS = {15, 2};
 constexpr uint32_t WORD_DONE = Bit(1);
@@ -35,6 +43,8 @@ constexpr uint32_t WORD_START = Bit(0);
 
 constexpr uint64_t kLoadUs = 1'500;
 constexpr uint64_t kWordReadUs = 12;
+constexpr uint64_t kCommitUs = 40 * MILLISECOND;
+constexpr uint32_t kShadowWords = 2048;
 constexpr uint32_t kSectionWords = 0x40;
 constexpr uint16_t kSectionSum = 0xBABA;
 constexpr uint32_t kMostWords = 0x8000;
@@ -45,6 +55,9 @@ struct EEPROM {
     uint32_t StepsToFailure = 0;
     bool Failed = false;
     bool RefusesGrant = false;
+    std::vector<uint8_t> Shadow;  // empty unless the cells are a flash
+    uint64_t WordWrittenAt = 0;
+    uint64_t CommittedAt = 0;
 };
 
 EEPROM& EepromOf(FUNCTION& function) { return function.Controller->State.Of<EEPROM>(); }
@@ -61,14 +74,25 @@ bool StepFails(EEPROM& eeprom) {
 BYTES Word(uint32_t word) { return {2 * word, 2}; }
 
 uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
-    const MACHINE_EEPROM& cells = EepromOf(function).Part.Cells;
-    return Get(cells.Bytes, Word(word % cells.Words));
+    const EEPROM& eeprom = EepromOf(function);
+    const MACHINE_EEPROM& cells = eeprom.Part.Cells;
+    return Get(eeprom.Shadow.empty() ? cells.Bytes : eeprom.Shadow.data(),
+               Word(word % cells.Words));
+}
+
+// Types 9 to 12 learn the size of an SPI part from the part.
+void NoteSize(uint8_t* section, uint32_t words) {
+    const uint16_t code = std::max(std::countr_zero(words) - 7, 0) << 10;
+    Put(section, Word(0x12), code);
+    Put(section, Word(kSectionWords - 1), Get(section, Word(kSectionWords - 1)) - code);
 }
 
 void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     std::memset(bytes, 0xFF, size);
     FillNvmSection(bytes, device->Place, 0);
-    if (!IsType(FunctionOf(device), 28, 30)) return;
+    FUNCTION& function = FunctionOf(device);
+    if (IsType(function, 9, 12) && IsSpi(EepromOf(function))) NoteSize(bytes, size / 2);
+    if (!IsType(function, 28, 30)) return;
     for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {
         FillNvmSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
     }
@@ -111,14 +135,24 @@ uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
     const bool owns = eeprom.Owner == &function;
     uint32_t value = Cell(function, offset) | Geometry(function);
     if (owns && HasGrant(function)) value |= GRANT;
+    if (!eeprom.Shadow.empty()) {
+        value = (value & ~COMMIT) | IS_FLASH | (MachineTime() < eeprom.CommittedAt ? COMMIT : 0);
+    }
     if (!owns || MachineSerialEepromOutput(&eeprom.Part)) value |= OUTPUT;
     return value;
+}
+
+void Commit(EEPROM& eeprom) {
+    if (eeprom.Shadow.empty() || MachineTime() < eeprom.CommittedAt) return;
+    eeprom.CommittedAt = StepFails(eeprom) ? NEVER : MachineTime() + kCommitUs;
+    if (eeprom.CommittedAt != NEVER) std::ranges::copy(eeprom.Shadow, eeprom.Part.Cells.Bytes);
 }
 
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
     Arbitrate(function);
     EEPROM& eeprom = EepromOf(function);
+    if (value & COMMIT) Commit(eeprom);
     if (eeprom.Owner != &function) return;
     const uint64_t busy_before = eeprom.Part.Cells.BusyUntil;
     MachineSerialEepromSetPins(&eeprom.Part, value & SELECT, value & CLOCK, value & INPUT);
@@ -139,6 +173,38 @@ void StartWordRead(FUNCTION& function, uint32_t offset, uint32_t value) {
     });
 }
 
+uint32_t ReadWordWrite(FUNCTION& function, uint32_t offset) {
+    return Cell(function, offset) |
+           (MachineTime() >= EepromOf(function).WordWrittenAt ? WORD_DONE : 0);
+}
+
+// A word that comes before the last one is done gets lost.
+void StartWordWrite(FUNCTION& function, uint32_t offset, uint32_t value) {
+    EEPROM& eeprom = EepromOf(function);
+    if (MachineTime() < eeprom.WordWrittenAt) return;
+    Cell(function, offset) = value & ~(WORD_DONE | WORD_START);
+    if (!(value & WORD_START)) return;
+    MACHINE_EEPROM& cells = eeprom.Part.Cells;
+    const uint32_t word = WORD_ADDRESS.Of(value) % cells.Words;
+    if (StepFails(eeprom)) {
+        eeprom.WordWrittenAt = NEVER;
+    } else if (eeprom.Shadow.empty()) {
+        MachineEepromWrite(&cells, word, WORD_DATA.Of(value));
+        eeprom.WordWrittenAt = cells.BusyUntil;
+    } else {
+        Put(eeprom.Shadow.data(), Word(word), WORD_DATA.Of(value));
+        eeprom.WordWrittenAt = MachineTime() + kWordReadUs;
+    }
+}
+
+void LoadShadowRam(FUNCTION& function, RESET kind) {
+    EEPROM& eeprom = EepromOf(function);
+    if (kind != RESET::POWER || eeprom.Shadow.empty()) return;
+    std::copy_n(eeprom.Part.Cells.Bytes, eeprom.Shadow.size(), eeprom.Shadow.begin());
+    Cell(function, EEPROM_CONTROL) |= AUTONOMOUS_UPDATE;
+    WriteRegister(function, EXTENDED_CONTROL, RELOAD);  // the MAC's reset came first
+}
+
 bool Create(FUNCTION& function) {
     PortOf(function).ReadNvm = ReadNvm;
     if (!IsFirst(function)) return true;
@@ -146,11 +212,13 @@ bool Create(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
     const std::string_view kind =
         MachineTextSetting(device, "nvm", TypeOf(function) <= 8 ? "microwire" : "spi");
-    const bool spi = kind == "spi";
+    const bool flash = kind == "flash" && IsType(function, 15, 17);
+    const bool spi = kind == "spi" || flash;
     if (!spi && kind != "microwire") return MachineRefuse("nvm is spi or microwire") != nullptr;
     const uint32_t usual_words = !spi ? 64 : TypeOf(function) <= 12 ? 256 : 4096;
     const uint32_t words =
-        MachineNumberSetting(device, "words", usual_words, spi ? kMostWords : 256);
+        flash ? kShadowWords
+              : MachineNumberSetting(device, "words", usual_words, spi ? kMostWords : 256);
     if (words < kSectionWords || !std::has_single_bit(words)) {
         return MachineRefuse("words is a power of two from 64 on") != nullptr;
     }
@@ -161,6 +229,7 @@ bool Create(FUNCTION& function) {
     part.PageBytes = words <= 256 ? 8 : words < kMostWords ? 32 : 128;
     part.Cells.Words = words;
     part.Cells.Bytes = MachineMapImage(device, "eeprom", 2 * words, FillAtFactory);
+    if (flash) EepromOf(function).Shadow.resize(2 * words);
     return part.Cells.Bytes != nullptr;
 }
 
@@ -170,6 +239,7 @@ void Reset(FUNCTION& function, RESET kind) {
         eeprom.Owner = nullptr;
         Deselect(eeprom);
     }
+    LoadShadowRam(function, kind);
     if (TypeOf(function) <= 8) return;
     After(function, kind == RESET::POWER ? 0 : kLoadUs,
           [&function] { Cell(function, EEPROM_CONTROL) |= LOAD_DONE; });
@@ -180,6 +250,10 @@ constexpr REGISTER kRegisters[] = {
      .ReadOnly = NOT_WRITABLE,
      .Read = ReadControl,
      .Write = WriteControl},
+};
+
+constexpr REGISTER kWordWriteRegisters[] = {
+    {.Offset = WORD_WRITE, .Read = ReadWordWrite, .Write = StartWordWrite},
 };
 
 constexpr REGISTER kWordRegisters[] = {
@@ -203,6 +277,7 @@ void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) 
 
 extern const TOPIC kSerialEepromTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 extern const TOPIC kWordReadTopic = {.Registers = kWordRegisters};
+extern const TOPIC kWordWriteTopic = {.Registers = kWordWriteRegisters};
 
 }  // namespace dovra_model
 
@@ -213,13 +288,17 @@ uint32_t DovraModelEepromWords(MACHINE_DEVICE* device) {
 }
 
 uint16_t DovraModelEepromWord(MACHINE_DEVICE* device, uint32_t word) {
-    return ReadNvm(ENTRY(device).Function, word);
+    const ENTRY entry(device);
+    const MACHINE_EEPROM& cells = EepromOf(entry.Function).Part.Cells;
+    return Get(cells.Bytes, Word(word % cells.Words));
 }
 
 void DovraModelSetEepromWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value) {
     const ENTRY entry(device);
-    const MACHINE_EEPROM& cells = EepromOf(entry.Function).Part.Cells;
-    Put(cells.Bytes, Word(word % cells.Words), value);
+    EEPROM& eeprom = EepromOf(entry.Function);
+    const BYTES place = Word(word % eeprom.Part.Cells.Words);
+    Put(eeprom.Part.Cells.Bytes, place, value);
+    if (!eeprom.Shadow.empty()) Put(eeprom.Shadow.data(), place, value);
 }
 
 bool DovraModelFailEepromStep(MACHINE_DEVICE* device, uint32_t n) {
@@ -228,5 +307,7 @@ bool DovraModelFailEepromStep(MACHINE_DEVICE* device, uint32_t n) {
     eeprom.StepsToFailure = n;
     eeprom.RefusesGrant = false;
     if (eeprom.Part.Cells.BusyUntil == NEVER) eeprom.Part.Cells.BusyUntil = 0;
+    if (eeprom.WordWrittenAt == NEVER) eeprom.WordWrittenAt = 0;
+    if (eeprom.CommittedAt == NEVER) eeprom.CommittedAt = 0;
     return std::exchange(eeprom.Failed, false);
 }

@@ -74,6 +74,7 @@ uint32_t ReadStatus(FUNCTION& function, uint32_t offset) {
 
 void WriteExtendedControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value & ~EXTENDED_CONTROL_RELOAD;
+    if (PortOf(function).WriteExtendedPins) PortOf(function).WriteExtendedPins(function, value);
     if (value & EXTENDED_CONTROL_RELOAD) LoadFromNvm(function);
 }
 

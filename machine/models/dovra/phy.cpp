@@ -268,6 +268,8 @@ void LoadDefaults(PHY& phy) {
     // The gains of a short cable; on the other PHYs zeros say the same.
     for (const uint32_t page : {0x8D, 0x95, 0xA5, 0xC5}) {
         Stored(phy, MachinePhyPlace(page, 17)) = 10 << 9;
+        Stored(phy, MachinePhyPlace(page - 2, 18)) = 10
+                                                     << 7;  // where the first generation has them
     }
 }
 
@@ -283,7 +285,9 @@ bool Create(FUNCTION& function) {
     const auto* usual = kUsualPhys;
     while (usual->LastType < TypeOf(function)) ++usual;
     phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
-    phy.Id = MachineNumberSetting(device, "phy", usual->Id, UINT32_MAX);
+    const bool is_k364_board = device->Identity.DeviceId == 0x4430;
+    phy.Id =
+        MachineNumberSetting(device, "phy", is_k364_board ? 0x01410CD0 : usual->Id, UINT32_MAX);
     phy.Kind = KindOf(phy.Id);
     if (IsType(function, 4, 8)) phy.Present = true;  // it drives their serial link too
     phy.Address = MachineNumberSetting(device, "phy_address", 1, 31);

@@ -28,6 +28,8 @@ constexpr BITS I2C_OFFSET = {23, 16};
 constexpr uint32_t INTERCONNECT = 0x34;
 constexpr uint32_t INTERCONNECT_READ = Bit(21);
 constexpr BITS INTERCONNECT_REGISTER = {20, 16};
+constexpr uint32_t INTERCONNECT_MODE = 31;
+constexpr uint16_t MODE_RELIABLE_PAGES = 0x4;
 
 constexpr uint32_t MPHY_CONTROL = 0x24;
 constexpr uint32_t MPHY_LOCKED = Bit(31);
@@ -163,6 +165,12 @@ void ForgetAtPowerOn(FUNCTION& function, RESET kind) {
     if (kind == RESET::POWER) function.State.Of<STATE>() = {};
 }
 
+void ResetInterconnect(FUNCTION& function, RESET kind) {
+    ForgetAtPowerOn<INTERCONNECT_STATE>(function, kind);
+    if (kind != RESET::POWER || TypeOf(function) != 18) return;
+    function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_MODE] = MODE_RELIABLE_PAGES;
+}
+
 constexpr REGISTER kMdio[] = {{.Offset = MDIO, .Write = WriteMdio}};
 constexpr REGISTER kI2c[] = {{.Offset = I2C, .Write = WriteI2c}};
 constexpr REGISTER kInterconnect[] = {{.Offset = INTERCONNECT, .Write = WriteInterconnect}};
@@ -175,8 +183,7 @@ constexpr REGISTER kMphy[] = {
 
 extern const TOPIC kMdioTopic = {.Registers = kMdio};
 extern const TOPIC kI2cCommandTopic = {.Registers = kI2c};
-extern const TOPIC kInterconnectTopic = {.Registers = kInterconnect,
-                                         .Reset = ForgetAtPowerOn<INTERCONNECT_STATE>};
+extern const TOPIC kInterconnectTopic = {.Registers = kInterconnect, .Reset = ResetInterconnect};
 extern const TOPIC kMphyTopic = {.Registers = kMphy, .Reset = ForgetAtPowerOn<MPHY>};
 
 }  // namespace dovra_model

@@ -29,6 +29,10 @@ constexpr DEVICES kDevices[] = {
     {0x4040, 0x4040, 1, kFiber},
 
     // K303 and K304
+    {0x4080, 0x4080, 2, kCopper},
+    {0x4081, 0x4081, 2, kFiber},
+    {0x40C0, 0x40C2, 3, kCopper},
+    {0x40C3, 0x40C3, 3, kFiber},
 
     // K300, K305 and K306
     {0x4100, 0x4103, 4, kCopper},
@@ -46,10 +50,29 @@ constexpr DEVICES kDevices[] = {
     {0x4205, 0x4205, 8, kSerdes},
 
     // K301 and K307
+    {0x1014, 0x1014, 9, kCopper},
+    {0x1078, 0x1078, 9, kCopper},
+    {0x4240, 0x4240, 9, kCopper, 1000, "nvm=microwire"},
+    {0x4280, 0x4283, 10, kCopper},
+    {0x42C0, 0x42C1, 11, kCopper},
+    {0x4300, 0x4300, 12, kCopper},
 
     // K361 to K333
+    {0x4340, 0x4344, 13, kCopper},
+    {0x4345, 0x4348, 13, kFiber},
+    {0x4349, 0x434B, 13, kSerdes},
+    {0x4380, 0x4381, 14, kCopper},
+    {0x4382, 0x4382, 14, kFiber},
+    {0x4383, 0x4383, 14, kSerdes},
+    {0x43C0, 0x43C2, 15, kCopper},
+    {0x43C0, 0x43C0, 15, kCopper, 1000, "nvm=flash"},
+    {0x4400, 0x4401, 16, kCopper, 1000, "nvm=flash"},
+    {0x4430, 0x4430, 16, kCopper, 1000, "", DOVRA_FAIL_PHY},
+    {0x4440, 0x4440, 17, kCopper},
 
     // K390
+    {0x4480, 0x4482, 18, kCopper},
+    {0x4483, 0x4483, 18, kSerdes},
 
     // Chipset LAN
     {0x44C0, 0x44C7, 19, kCopper},

@@ -238,7 +238,8 @@ struct dovra_dev_spec_K301 {
     uint32_t tx_fifo_size;
     uint16_t workaround_count;
     uint16_t saved_phy_register;
-    bool flags[2];
+    bool phy_init_script;
+    bool ttl_workaround;
 };
 
 struct dovra_dev_spec_K361 {

@@ -3,10 +3,6 @@
 // that gets written leaves this file.
 #include "module0/hardware/dovra_families.h"
 
-void dovra_init_function_pointers_K303(dovra_hw* hw) {}
-void dovra_init_function_pointers_K301(dovra_hw* hw) {}
-void dovra_init_function_pointers_K361(dovra_hw* hw) {}
-void dovra_init_function_pointers_k390(dovra_hw* hw) {}
 void dovra_init_function_pointers_K365(dovra_hw* hw) {}
 void dovra_init_function_pointers_k461(dovra_hw* hw) {}
 bool dovra_get_flash_presence_k461(dovra_hw* hw) { return false; }

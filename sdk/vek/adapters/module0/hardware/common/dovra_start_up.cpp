@@ -1,5 +1,6 @@
 #include "module0/hardware/common/dovra_start_up.h"
 
+#include <algorithm>
 #include <span>
 
 #include "module0/hardware/common/dovra_bus.h"
@@ -7,6 +8,22 @@
 #include "module0/hardware/common/dovra_mac.h"
 
 namespace {
+
+constexpr BIT_FIELD EECD_SIZE_CODE = Bits(14, 11);
+constexpr uint32_t kSmallestSizeExponent = 6;
+constexpr uint32_t kLargestSizeExponent = 14;
+
+// Of nvm.override.
+constexpr uint32_t kSmallSpi = 1;
+constexpr uint32_t kLargeSpi = 2;
+
+constexpr uint32_t NVM_MANAGEMENT = 0x1010;
+constexpr uint32_t NVM_MANAGEMENT_PORT_0_DONE = 0x0004'0000;
+constexpr uint32_t kConfigurationReads = 100;
+constexpr uint32_t kConfigurationPauseUs = 1'000;
+
+constexpr BIT_FIELD TCTL_MULTIPLE_REQUESTS = Bits(28, 28);
+constexpr BIT_FIELD TARC_SINGLE_REQUEST = Bits(28, 28);
 
 constexpr uint32_t TXDCTL_IN_DESCRIPTORS = 0x0100'0000;  // the unit of the thresholds
 constexpr BIT_FIELD TXDCTL_WRITE_BACK_THRESHOLD = Bits(21, 16);
@@ -30,6 +47,22 @@ constexpr struct {
 
 }  // namespace
 
+void dovra_set_spi_addressing(dovra_hw* hw, uint32_t eecd) {
+    dovra_nvm_info& nvm = hw->nvm;
+    const bool large = nvm.override == kLargeSpi ||
+                       (nvm.override != kSmallSpi && (eecd & DOVRA_EECD_WIDE_ADDRESS));
+    nvm.type = dovra_nvm_spi;
+    nvm.opcode_bits = 8;
+    nvm.delay_usec = 1;
+    nvm.address_bits = large ? 16 : 8;
+    nvm.page_size = large ? 32 : 8;
+}
+
+uint16_t dovra_spi_word_size(uint32_t eecd) {
+    return 1 << std::min(GetBits(eecd, EECD_SIZE_CODE) + kSmallestSizeExponent,
+                         kLargestSizeExponent);
+}
+
 void dovra_stop_bus_master(dovra_hw* hw, const char* function) {
     (void)dovra_fail(dovra_disable_pcie_master_generic(hw),
                      "PCI-E Master disable polling has failed.", function);
@@ -52,6 +85,14 @@ void dovra_silence_interrupts(dovra_hw* hw) {
     dovra_read_reg(hw, DOVRA_INTERRUPT_CAUSE);
 }
 
+dovra_status dovra_wait_for_port_configuration(dovra_hw* hw, uint32_t port, const char* function) {
+    const bool done = VekPoll(
+        POLL_ORDER::READ_THEN_PAUSE, kConfigurationReads, kConfigurationPauseUs,
+        [&] { return dovra_read_reg(hw, NVM_MANAGEMENT) & NVM_MANAGEMENT_PORT_0_DONE << port; });
+    if (done) return DOVRA_SUCCESS;
+    return dovra_fail(DOVRA_FAIL_RESET, "MNG configuration cycle has not completed.", function);
+}
+
 void dovra_prepare_id_led(dovra_hw* hw, const char* function) {
     (void)dovra_fail(hw->mac.ops.id_led_init(hw), "Error initializing identification LED",
                      function);
@@ -70,6 +111,16 @@ void dovra_write_back_each_descriptor(dovra_hw* hw, uint32_t queue, uint32_t fur
     dovra_write_reg(
         hw, DOVRA_TXDCTL[queue],
         PutBits(control, TXDCTL_WRITE_BACK_THRESHOLD, 1) | TXDCTL_IN_DESCRIPTORS | further_bits);
+}
+
+void dovra_write_second_arbiter(dovra_hw* hw, uint32_t value) {
+    const bool multiple = GetBits(dovra_read_reg(hw, DOVRA_TCTL), TCTL_MULTIPLE_REQUESTS);
+    dovra_write_reg(hw, DOVRA_TARC[1], PutBits(value, TARC_SINGLE_REQUEST, !multiple));
+}
+
+void dovra_let_phy_lead_link(dovra_hw* hw) {
+    const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL) | DOVRA_CTRL_SET_LINK_UP;
+    dovra_write_reg(hw, DOVRA_CTRL, control & ~(DOVRA_CTRL_FORCE_SPEED | DOVRA_CTRL_FORCE_DUPLEX));
 }
 
 void dovra_clear_counters_up_to(dovra_hw* hw, DOVRA_COUNTERS last) {

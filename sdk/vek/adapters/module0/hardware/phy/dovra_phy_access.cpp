@@ -180,6 +180,15 @@ dovra_status dovra_set_page_ovq(dovra_hw* hw, uint16_t page) {
     return dovra_write_phy_reg_mdic(hw, DOVRA_OVQ_PAGE, page);
 }
 
+uint16_t dovra_read_interconnect(dovra_hw* hw, uint32_t offset) {
+    send_to_interconnect(hw, offset, PutBits(0u, INTERCONNECT_READ, 1));
+    return static_cast<uint16_t>(GetBits(dovra_read_reg(hw, INTERCONNECT), INTERCONNECT_DATA));
+}
+
+void dovra_write_interconnect(dovra_hw* hw, uint32_t offset, uint16_t value) {
+    send_to_interconnect(hw, offset, PutBits(0u, INTERCONNECT_DATA, value));
+}
+
 dovra_status dovra_read_phy_reg_i2c(dovra_hw* hw, uint32_t reg, uint16_t* data) {
     VekTraceEntry();
     uint32_t answer = 0;
@@ -302,8 +311,7 @@ dovra_status dovra_write_phy_reg_nz52t(dovra_hw* hw, uint32_t offset, uint16_t v
 dovra_status __dovra_read_vlsk_reg(dovra_hw* hw, uint32_t offset, uint16_t* data, bool locked) {
     VekTraceEntry();
     return unless_semaphore_is_missing(hw, locked, [&] {
-        send_to_interconnect(hw, offset, PutBits(0u, INTERCONNECT_READ, 1));
-        *data = static_cast<uint16_t>(GetBits(dovra_read_reg(hw, INTERCONNECT), INTERCONNECT_DATA));
+        *data = dovra_read_interconnect(hw, offset);
         return DOVRA_SUCCESS;
     });
 }
@@ -311,7 +319,7 @@ dovra_status __dovra_read_vlsk_reg(dovra_hw* hw, uint32_t offset, uint16_t* data
 dovra_status __dovra_write_vlsk_reg(dovra_hw* hw, uint32_t offset, uint16_t value, bool locked) {
     VekTraceEntry();
     return unless_semaphore_is_missing(hw, locked, [&] {
-        send_to_interconnect(hw, offset, PutBits(0u, INTERCONNECT_DATA, value));
+        dovra_write_interconnect(hw, offset, value);
         return DOVRA_SUCCESS;
     });
 }

@@ -13,6 +13,10 @@ dovra_status dovra_write_phy_reg_mdic(dovra_hw* hw, uint32_t reg, uint16_t value
 // Takes the page shifted left by 5, and leaves phy.addr at 1.
 dovra_status dovra_set_page_ovq(dovra_hw* hw, uint16_t page);
 
+// Only the low five bits of `offset` count.
+uint16_t dovra_read_interconnect(dovra_hw* hw, uint32_t offset);
+void dovra_write_interconnect(dovra_hw* hw, uint32_t offset, uint16_t value);
+
 // To phy.addr, which for a write must be 1 to 7. `reg` is below 256.
 dovra_status dovra_read_phy_reg_i2c(dovra_hw* hw, uint32_t reg, uint16_t* data);
 dovra_status dovra_write_phy_reg_i2c(dovra_hw* hw, uint32_t reg, uint16_t value);

@@ -114,17 +114,22 @@ dovra_status dovra_set_d3_lplu_state_generic(dovra_hw* hw, bool active) {
     uint16_t power = 0;
     dovra_status status = phy.ops.read_reg(hw, DOVRA_OVQ_POWER, &power);
     if (status != DOVRA_SUCCESS) return status;
-    if (active && phy.autoneg_advertised != kAllUpTo1000 && phy.autoneg_advertised != kAllUpTo100 &&
-        phy.autoneg_advertised != kAllUpTo10) {
-        return DOVRA_SUCCESS;
-    }
+    if (active && !dovra_advertisement_allows_lplu(hw)) return DOVRA_SUCCESS;
     status =
         phy.ops.write_reg(hw, DOVRA_OVQ_POWER, PutBits(power, DOVRA_OVQ_POWER_D3_LPLU, active));
     if (status != DOVRA_SUCCESS) return status;
+    return dovra_fit_smart_speed_to_lplu(hw, active);
+}
 
-    // Low-power link-up and smart speed exclude each other.
-    if (active || phy.smart_speed_mode == kSmartSpeedOff) return set_smart_speed(hw, false);
-    return phy.smart_speed_mode == kSmartSpeedOn ? set_smart_speed(hw, true) : DOVRA_SUCCESS;
+bool dovra_advertisement_allows_lplu(const dovra_hw* hw) {
+    const uint16_t modes = hw->phy.autoneg_advertised;
+    return modes == kAllUpTo1000 || modes == kAllUpTo100 || modes == kAllUpTo10;
+}
+
+dovra_status dovra_fit_smart_speed_to_lplu(dovra_hw* hw, bool lplu) {
+    const uint32_t mode = hw->phy.smart_speed_mode;
+    if (lplu || mode == kSmartSpeedOff) return set_smart_speed(hw, false);
+    return mode == kSmartSpeedOn ? set_smart_speed(hw, true) : DOVRA_SUCCESS;
 }
 
 dovra_status dovra_phy_init_script_ovq3(dovra_hw* hw) {

@@ -12,7 +12,7 @@ extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic;
 extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
-extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic;
+extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
 // clang-format on
 
 namespace {
@@ -49,6 +49,7 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(6, 7, 8), &kI2cFromV345Topic},
     {Types(1), &kLinkModesOfV128Topic},
     {Types(2), &kLinkModesOfV129Topic},
+    {PORTS & ~Types(1), &kFlowFilterTopic},
 };
 
 struct DEVICES_OF_TYPE {

@@ -35,3 +35,7 @@ void lorvex_flush(lorvex_hw* hw) { lorvex_read_reg(hw, LORVEX_STATUS); }
 uint16_t lorvex_read_pci_cfg(lorvex_hw* hw, uint32_t offset) {
     return _VekReadPciConfig16(hw->adapter, offset);
 }
+
+void lorvex_write_pci_cfg(lorvex_hw* hw, uint32_t offset, uint16_t value) {
+    (void)_VekWritePciConfig16(hw->adapter, offset, value);
+}

@@ -27,3 +27,4 @@ void lorvex_flush(lorvex_hw* hw);
 
 // `offset` counts bytes. 0 after a failure.
 uint16_t lorvex_read_pci_cfg(lorvex_hw* hw, uint32_t offset);
+void lorvex_write_pci_cfg(lorvex_hw* hw, uint32_t offset, uint16_t value);

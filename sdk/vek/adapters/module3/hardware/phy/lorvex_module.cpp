@@ -1,6 +1,7 @@
 #include "module3/hardware/phy/lorvex_module.h"
 
 #include "module3/hardware/common/lorvex_glue.h"
+#include "module3/hardware/common/lorvex_words.h"
 #include "module3/hardware/lorvex_api.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
@@ -193,8 +194,6 @@ uint32_t ScriptKey(uint32_t module_type) {
     return LORVEX_MODULE_SR_LR_PORT0 + (module_type - LORVEX_MODULE_ACTIVE_PORT0) % 2;
 }
 
-bool IsPointer(uint16_t word) { return word != 0 && word != 0xFFFF; }
-
 }  // namespace
 
 lorvex_status lorvex_identify_module_generic(lorvex_hw* hw) {
@@ -304,13 +303,6 @@ uint32_t lorvex_get_supported_phy_sfp_layer_generic(lorvex_hw* hw) {
     return LORVEX_LAYER_NONE;
 }
 
-bool lorvex_read_word_traced(lorvex_hw* hw, uint16_t offset, uint16_t* word, const char* function) {
-    if (hw->eeprom.ops.read(hw, offset, word) == LORVEX_SUCCESS) return true;
-    VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: eeprom read at offset %d failed\n", function,
-                  offset);
-    return false;
-}
-
 lorvex_status lorvex_get_sfp_init_sequence_offsets(lorvex_hw* hw, uint16_t* list_offset,
                                                    uint16_t* data_offset) {
     VekTraceEntry();
@@ -320,21 +312,23 @@ lorvex_status lorvex_get_sfp_init_sequence_offsets(lorvex_hw* hw, uint16_t* list
     if (hw->device_id == VEK_DEVICE_V128_P1 && module_type == LORVEX_MODULE_V128_PASSIVE) {
         return LORVEX_FAIL_MODULE_UNSUPPORTED;
     }
-    if (!lorvex_read_word_traced(hw, SCRIPT_LIST_POINTER, list_offset) ||
-        !IsPointer(*list_offset)) {
+    if (lorvex_read_word_traced(hw, SCRIPT_LIST_POINTER, list_offset) != LORVEX_SUCCESS ||
+        lorvex_is_pointer_unset(*list_offset)) {
         return LORVEX_FAIL_MODULE_SEQUENCE_MISSING;
     }
 
     // A list without an end runs into the end of the EEPROM, where the read fails.
     for (++*list_offset;; *list_offset += 2) {
         uint16_t listed = 0;
-        if (!lorvex_read_word_traced(hw, *list_offset, &listed)) return LORVEX_FAIL_PHY;
+        if (lorvex_read_word_traced(hw, *list_offset, &listed) != LORVEX_SUCCESS)
+            return LORVEX_FAIL_PHY;
         if (listed == ScriptKey(module_type)) break;
         if (listed == END_OF_LIST) {
             return lorvex_fail(LORVEX_FAIL_MODULE_UNSUPPORTED, "No matching SFP+ module found");
         }
     }
-    if (!lorvex_read_word_traced(hw, ++*list_offset, data_offset)) return LORVEX_FAIL_PHY;
-    if (IsPointer(*data_offset)) return LORVEX_SUCCESS;
+    if (lorvex_read_word_traced(hw, ++*list_offset, data_offset) != LORVEX_SUCCESS)
+        return LORVEX_FAIL_PHY;
+    if (!lorvex_is_pointer_unset(*data_offset)) return LORVEX_SUCCESS;
     return lorvex_fail(LORVEX_FAIL_MODULE_UNSUPPORTED, "SFP+ module not supported");
 }

@@ -19,8 +19,3 @@ uint32_t lorvex_get_supported_phy_sfp_layer_generic(lorvex_hw* hw);
 // scripts at all. The outputs mean nothing after a failure.
 lorvex_status lorvex_get_sfp_init_sequence_offsets(lorvex_hw* hw, uint16_t* list_offset,
                                                    uint16_t* data_offset);
-
-// One word of the EEPROM. False, with a message in the name of `function`, when it
-// cannot be read.
-bool lorvex_read_word_traced(lorvex_hw* hw, uint16_t offset, uint16_t* word,
-                             const char* function = __builtin_FUNCTION());

@@ -2,6 +2,7 @@
 
 #include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_host_interface.h"
+#include "module3/hardware/common/lorvex_words.h"
 #include "module3/hardware/phy/lorvex_i2c.h"
 #include "module3/hardware/phy/lorvex_module.h"
 #include "vek/pci_ids.h"
@@ -72,7 +73,7 @@ uint32_t MdioTarget(const lorvex_hw* hw, uint32_t reg, uint32_t device) {
 // the EEPROM, where the read fails.
 lorvex_status PlayModuleScript(lorvex_hw* hw, uint16_t offset, const char* caller) {
     const auto next = [&](uint16_t* word) {
-        return lorvex_read_word_traced(hw, offset++, word, caller);
+        return lorvex_read_word_traced(hw, offset++, word, caller) == LORVEX_SUCCESS;
     };
     for (uint16_t control = 0; next(&control);) {
         const uint16_t value = GetBits(control, SCRIPT_VALUE);

@@ -202,42 +202,46 @@ TEST(DovraChipsetNvm, AnUpdateWritesTheOtherBankAndLoadsIt) {
     }
 }
 
-TEST(DovraChipsetNvm, SurvivesEveryFailedCycleOfAnUpdate) {
-    // The cycles that take the sum; three or two for each word or pair; those of the signatures.
+TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
+    // The sum takes 63 words, each after the signatures that are looked at. Then come those
+    // signatures again, the erase, the copy, and the move of the signature.
     const struct {
         uint16_t device;
-        uint32_t cycles;
+        uint32_t old_bank;
+        uint32_t erase;  // the number of that cycle
+        uint32_t after_erase;
     } cases[] = {
-        {kQxv8, 63 + 1 + (3 * 2048 - 2) - 1 + 3},
-        {kDmk, 3 * 63 - 1 + 2 + 1 + (3 * 2048 - 2) + 3},
-        {kRqk, 3 * 63 - 1 + 2 + 1 + 2048 + 4},
+        {kQxv8, 1, 63, 3 * 2048 - 2 + 3},        {kDmk, 0, 2 * 63 + 1, 3 * 2048 - 2 + 3},
+        {kDmk, 1, 3 * 63 + 2, 3 * 2048 - 2 + 3}, {kRqk, 0, 2 * 63 + 1, 2048 + 4},
+        {kRqk, 1, 3 * 63 + 2, 2048 + 4},
     };
     for (const auto& c : cases) {
         FLASH_BENCH bench(c.device);
-        bench.MoveToBank1();
+        if (c.old_bank == 1) bench.MoveToBank1();
         const std::vector<uint8_t> before(bench.Flash.begin(), bench.Flash.end());
-        const WORDS old_image = bench.Bank(1);
+        const WORDS old_image = bench.Bank(c.old_bank);
         const WORDS new_image = WithWord(old_image, 0x20, 0x1234);
-        const uint32_t copy_starts = c.device == kQxv8 ? 63 : 188;
-        std::vector<uint32_t> steps = {1, 2, 3, c.cycles / 2};
-        for (uint32_t i = 0; i < 7; ++i) steps.push_back(copy_starts + i);
-        for (uint32_t i = 4; i-- > 0;) steps.push_back(c.cycles - i);
+        const uint32_t last = c.erase + c.after_erase;
+        std::vector<uint32_t> steps = {1, 2, 3, last / 2};
+        for (uint32_t step = c.erase - 3; step <= c.erase + 3; ++step) steps.push_back(step);
+        for (uint32_t step = last - 4; step <= last; ++step) steps.push_back(step);
 
         bench.Write(0x20, {0x1234});
         for (const uint32_t step : steps) {
-            SCOPED_TRACE(testing::Message() << std::hex << c.device << std::dec << " at " << step);
+            SCOPED_TRACE(testing::Message() << "case " << &c - cases << " at " << step);
             std::ranges::copy(before, bench.Flash.begin());
             DovraModelFailChipsetCycle(bench.Device, step);
             EXPECT_EQ(dovra_update_nvm_checksum(bench.Hw), DOVRA_FAIL_NVM);
             ASSERT_TRUE(DovraModelFailChipsetCycle(bench.Device, 0));
             const uint32_t bank = bench.ValidBank();
-            EXPECT_EQ(bench.Bank(bank), bank == 1 ? old_image : new_image);
+            EXPECT_EQ(bench.Bank(bank), bank == c.old_bank ? old_image : new_image);
         }
-        // The written word has been kept, and no cycle follows the last one above.
-        std::ranges::copy(before, bench.Flash.begin());
-        DovraModelFailChipsetCycle(bench.Device, c.cycles + 1);
+        // The last cycle would have taken the old signature away: the next update finds two.
+        EXPECT_EQ(bench.Bank(c.old_bank), old_image);
+        EXPECT_EQ(bench.Bank(1 - c.old_bank), new_image);
         EXPECT_EQ(dovra_update_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
-        EXPECT_EQ(bench.Bank(0), new_image);
+        EXPECT_EQ(bench.ValidBank(), 1u);
+        EXPECT_EQ(bench.Bank(1), new_image);
     }
 }
 

@@ -13,6 +13,8 @@ extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic;
 extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
 extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
+extern const TOPIC kFirmwareServicesTopic, kTokenTopic, kInternalPhyTopic, kSidebandCommandTopic;
+extern const TOPIC kM88PhyTopic, kCagePhyTopic;
 // clang-format on
 
 namespace {
@@ -47,6 +49,12 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(1), &kNlPhyTopic},
     {Types(1, 2, 4), &kI2cTopic},
     {Types(6, 7, 8), &kI2cFromV345Topic},
+    {Types(6, 7, 8), &kFirmwareServicesTopic},
+    {Types(8), &kTokenTopic},
+    {Types(7, 8), &kInternalPhyTopic},
+    {Types(8), &kSidebandCommandTopic},
+    {Types(8), &kM88PhyTopic},
+    {Types(7, 8), &kCagePhyTopic},
     {Types(1), &kLinkModesOfV128Topic},
     {Types(2), &kLinkModesOfV129Topic},
     {PORTS & ~Types(1), &kFlowFilterTopic},

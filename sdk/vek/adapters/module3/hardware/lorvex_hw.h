@@ -55,6 +55,15 @@ struct lorvex_thermal_sensor_data {
     lorvex_thermal_sensor sensor[3];
 };
 
+// DMA coalescing; the caller of dmac_config fills it.
+struct lorvex_dmac_settings {
+    uint16_t watchdog_timer;  // 0: no coalescing
+    bool fcoe_enable;
+    uint32_t link_speed;
+    uint8_t fcoe_tc;
+    uint8_t num_tcs;
+};
+
 struct lorvex_mac_info {
     lorvex_mac_ops ops;
     lorvex_mac_type type;
@@ -69,6 +78,8 @@ struct lorvex_mac_info {
     uint32_t rx_buffer_kb;
     uint32_t max_tx_queues;
     uint32_t max_rx_queues;
+    lorvex_dmac_settings dmac;
+    bool fw_subsystem_valid;  // a reset has found firmware that provides the thermal sensor
     lorvex_thermal_sensor_data thermal_sensor_data;
     bool rx_8220_bit_saved;   // the virtual switch was on when receive was disabled
     bool link_status_needed;  // of a virtual function: its link counts as down until fetched again
@@ -147,7 +158,8 @@ struct lorvex_eeprom_info {
     uint32_t semaphore_delay;  // milliseconds after each release
     uint16_t word_size;
     uint16_t address_bits;
-    uint16_t word_page_size;  // 0: not detected yet
+    uint16_t word_page_size;     // 0: not detected yet
+    uint16_t lplu_control_word;  // as the last low-power link-up read it
 };
 
 struct lorvex_bus_info {

@@ -3,8 +3,4 @@
 #include "module3/hardware/lorvex_generations.h"
 
 lorvex_status lorvex_init_ops_V128(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
-lorvex_status lorvex_init_ops_V344(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
-lorvex_status lorvex_init_ops_V345(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
-lorvex_status lorvex_init_ops_V345EM_x(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
-lorvex_status lorvex_init_ops_V345EM_a(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }
 lorvex_status lorvex_init_ops_vf(lorvex_hw* hw) { return LORVEX_NOT_IMPLEMENTED; }

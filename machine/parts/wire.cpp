@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "machine/model.h"
+#include "machine/parts/frame.h"
 
 namespace {
 
@@ -14,6 +15,8 @@ struct PORT {
     uint32_t UntilDrop = 0;
     uint32_t UntilCorruption = 0;
     uint32_t CorruptByte = 0;
+    bool CorruptUnnoticed = false;
+    uint32_t UntilRepeat = 0;
 };
 
 struct WIRES {
@@ -38,6 +41,7 @@ PORT CountFrame(PORT& port) {
     const PORT before = port;
     if (port.UntilDrop != 0) --port.UntilDrop;
     if (port.UntilCorruption != 0) --port.UntilCorruption;
+    if (port.UntilRepeat != 0) --port.UntilRepeat;
     return before;
 }
 
@@ -55,11 +59,14 @@ MACHINE_DEVICE* MachinePeer(const MACHINE_DEVICE* device) {
 void MachineSendFrame(MACHINE_DEVICE* device, MACHINE_FRAME frame) {
     const PORT port = WithPort(device, CountFrame);
     if (port.Peer == nullptr || port.UntilDrop == 1) return;
+    if (port.UntilRepeat == 1) MachineInjectFrame(port.Peer, frame);
     if (port.UntilCorruption != 1 || port.CorruptByte >= frame.size()) {
         return MachineInjectFrame(port.Peer, frame);
     }
     std::vector<uint8_t> damaged(frame.begin(), frame.end());
     damaged[port.CorruptByte] ^= 0xFF;
+    if (port.CorruptUnnoticed)
+        damaged = MachineWithCheckSequence(MachineTakeCheckSequence(damaged).Bytes);
     MachineInjectFrame(port.Peer, damaged);
 }
 
@@ -79,11 +86,16 @@ void MachineDropFrame(MACHINE_DEVICE* sender, uint32_t n) {
     WithPort(sender, [&](PORT& port) { port.UntilDrop = n; });
 }
 
-void MachineCorruptFrame(MACHINE_DEVICE* sender, uint32_t n, uint32_t byte) {
+void MachineCorruptFrame(MACHINE_DEVICE* sender, uint32_t n, uint32_t byte, bool unnoticed) {
     WithPort(sender, [&](PORT& port) {
         port.UntilCorruption = n;
         port.CorruptByte = byte;
+        port.CorruptUnnoticed = unnoticed;
     });
+}
+
+void MachineRepeatFrame(MACHINE_DEVICE* sender, uint32_t n) {
+    WithPort(sender, [&](PORT& port) { port.UntilRepeat = n; });
 }
 
 void MachineInjectFrame(MACHINE_DEVICE* receiver, MACHINE_FRAME frame) {

@@ -24,6 +24,8 @@ void MachineConnect(MACHINE_DEVICE* first, MACHINE_DEVICE* second);
 void MachineDisconnect(MACHINE_DEVICE* device);
 // These hit the n-th frame that `sender` sends from now on; 0: none.
 void MachineDropFrame(MACHINE_DEVICE* sender, uint32_t n);
-void MachineCorruptFrame(MACHINE_DEVICE* sender, uint32_t n, uint32_t byte);  // inverts that byte
+void MachineRepeatFrame(MACHINE_DEVICE* sender, uint32_t n);
+// Inverts that byte. `unnoticed`: the check sequence at the frame's end is made right again.
+void MachineCorruptFrame(MACHINE_DEVICE* sender, uint32_t n, uint32_t byte, bool unnoticed = false);
 // The frame arrives as if from a wire.
 void MachineInjectFrame(MACHINE_DEVICE* receiver, MACHINE_FRAME frame);

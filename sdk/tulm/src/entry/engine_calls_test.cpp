@@ -1,184 +1,240 @@
-// What entry points ask of the packet engine, and what they make of its answers. The engine's
-// routines at the end of this file replace the library's in this test program.
+// What entry points ask of the packet engine, and what they make of its answers.
 #include <gtest/gtest.h>
-
-#include <algorithm>
-#include <deque>
 
 #include "adapters/adapter_fixture.h"
 #include "engine/engine.h"
+#include "engine/engine_fixture.h"
 #include "entry/test_frame.h"
-#include "generic/generic.h"
+#include "testing/trace_fixture.h"
 #include "tulm/feature_entries.h"
-#include "tulm/test_support.h"
-#include "tulm/traffic_entries.h"
 
 namespace {
 
 constexpr uint32_t kDefaultSpeeds = 0x280;
-constexpr uint8_t kResponder[] = {2, 0, 0, 0, 0, 7};
-
-struct WATCHED_ENGINE;
-WATCHED_ENGINE* engine;  // null: the stand-ins answer as the library's routines do
-
-// The engine's routines note themselves in Calls, and those that run a test take their results
-// from Results; the last one stays.
-struct WATCHED_ENGINE : WATCHED_ADAPTER {
-    explicit WATCHED_ENGINE(std::deque<VEK_STATUS> results = {VEK_SUCCESS}) : Results(results) {
-        engine = this;
-    }
-    ~WATCHED_ENGINE() { engine = nullptr; }
-
-    VEK_STATUS Run(const std::string& call) {
-        Note(call);
-        Times.push_back(MachineTime());
-        const VEK_STATUS status = Results.front();
-        if (Results.size() > 1) Results.pop_front();
-        return status;
-    }
-
-    std::deque<VEK_STATUS> Results;
-    std::vector<uint64_t> Times;
-    TULM_STOP_WORD StopWord = 0;
-};
 
 std::string Repeated(const std::string& text, int count) {
     return count == 0 ? "" : text + Repeated(text, count - 1);
 }
 
+struct WATCHED_ENGINE;
+WATCHED_ENGINE* watched_engine;
+
+// Notes resets, link resets and stops in Calls. The link stays as it is, whatever is asked for.
+struct WATCHED_ENGINE : ENGINE_BENCH {
+    explicit WATCHED_ENGINE(const std::string& more = "")
+        : ENGINE_BENCH("brenq queues=2", 1, more) {
+        watched_engine = this;
+        Real = Handle->Table;
+        Handle->Table.ResetAdapter = [](auto handle) {
+            const std::string calls = watched_engine->Calls;
+            const VEK_STATUS status = watched_engine->Real.ResetAdapter(handle);
+            watched_engine->Calls = calls + "reset ";
+            return status;
+        };
+        Handle->Table.StopAdapter = [](auto handle) {
+            watched_engine->Calls += "stop ";
+            return watched_engine->Real.StopAdapter(handle);
+        };
+        Handle->Table.ResetLink = [](auto, VEK_LINK_SETTINGS* settings, auto) {
+            watched_engine->Settings.push_back(*settings);
+            return VEK_SUCCESS;
+        };
+        Adapter->Functions.GetDefaultLinkSettings = [](auto, VEK_LINK_SETTINGS* settings) {
+            settings->AutoNegEnabled = 1;
+            settings->AutoNegAdvertisedSpeedDuplex = kDefaultSpeeds;
+            return VEK_SUCCESS;
+        };
+    }
+    ~WATCHED_ENGINE() { Handle->Table = Real; }
+
+    // A responder that loses the first `lost` packets meant for it. With the first that it echoes,
+    // the exchange has sent all that it wanted.
+    void Respond(uint32_t lost) {
+        ConnectStation([this, lost](const TEST_FRAME& frame) mutable {
+            const bool probe = frame[0] == 0xFF;
+            Calls += probe ? "search " : "exchange ";
+            Times.push_back(MachineTime());
+            if (!probe && lost != 0) return void(--lost);
+            if (!probe) Adapter->Statistics.PacketsSent += 100'000;
+            Echo(frame);
+        });
+    }
+
+    VEK_ADAPTER_FUNCTION_TABLE Real;
+    std::string Calls;
+    std::vector<VEK_LINK_SETTINGS> Settings;
+    std::vector<uint64_t> Times;
+    const TRACE_RECORDER Trace{VEK_TRACE_DIAGNOSTICS};
+};
+
 TEST(NetworkTest, StartsOverOnlyAfterAMissingPacketAndAtMostFiveTimes) {
     const struct {
-        std::deque<VEK_STATUS> results;  // of the search, then of the exchanges
+        uint32_t lost;
         bool retry;
         int restarts;
+        VEK_STATUS status;
     } cases[] = {
-        {{VEK_SUCCESS, TULM_PACKET_NOT_RECEIVED}, false, 0},
-        {{VEK_SUCCESS, VEK_NO_LINK}, true, 0},
-        {{VEK_SUCCESS, TULM_PACKET_NOT_RECEIVED, VEK_SUCCESS}, true, 1},
-        {{VEK_SUCCESS, TULM_PACKET_NOT_RECEIVED}, true, 5},
+        {1, false, 0, TULM_PACKET_NOT_RECEIVED},
+        {1, true, 1, VEK_SUCCESS},
+        {9, true, 5, TULM_PACKET_NOT_RECEIVED},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        WATCHED_ENGINE watched(c.results);
-        EXPECT_EQ(TulmRunNetworkTest(watched.Adapter, nullptr, 0, c.retry, &watched.StopWord),
-                  c.results.back());
-        EXPECT_EQ(watched.Calls, "start(units) search " +
-                                     Repeated("exchange(20000) start(units) ", c.restarts) +
-                                     "exchange(20000) stop");
-        for (size_t i = 1; i < watched.Times.size(); ++i) {
-            EXPECT_NEAR((watched.Times[i] - watched.Times[i - 1]) / 1000, i == 6 ? 3000 : 0, 10);
-        }
+        WATCHED_ENGINE watched;
+        watched.Respond(c.lost);
+        EXPECT_EQ(TulmRunNetworkTest(watched.Adapter, nullptr, 0, c.retry, &watched.Stop),
+                  c.status);
+        EXPECT_EQ(watched.Calls,
+                  "reset search " + Repeated("exchange reset ", c.restarts) + "exchange stop ");
+        EXPECT_EQ(watched.Trace.Count("PacketsToSend: 20000\n"), c.restarts + 1u);
+        if (c.restarts != 5) continue;
+        const auto& at = watched.Times;
+        EXPECT_NEAR((at[6] - at[5]) - (at[5] - at[4]), 3'000'000, 10'000);
     }
+
+    WATCHED_ENGINE watched;
+    watched.Respond(0);
+    MachineCorruptFrame(watched.Device, 2, 70, true);
+    EXPECT_EQ(TulmRunNetworkTest(watched.Adapter, nullptr, 0, true, &watched.Stop),
+              TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_EQ(watched.Calls, "reset search exchange stop ");
 }
 
 TEST(NetworkTest, SearchesThreeTimesAtTheSpeedsOfItsCaller) {
-    WATCHED_ENGINE watched({TULM_RESPONDER_NOT_FOUND});
+    WATCHED_ENGINE watched;
+    MachineDisconnect(watched.Device);
     const uint32_t speeds = 0x80;
     EXPECT_EQ(TulmPerformDiagnosticTest(watched.Adapter, nullptr, 0, TULM_TEST_NETWORK, nullptr,
                                         &speeds, nullptr),
               TULM_RESPONDER_NOT_FOUND);
-    EXPECT_EQ(watched.TakeCalls() + " ", Repeated("start(units) search stop reset ", 3));
-    EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, speeds);
-    EXPECT_EQ(watched.Settings.AutoNegEnabled, 1);
+    EXPECT_EQ(std::exchange(watched.Calls, ""), Repeated("reset reset stop reset ", 3));
+    EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, speeds);
+    EXPECT_EQ(watched.Settings.back().AutoNegEnabled, 1);
     EXPECT_EQ(TulmIsTestInProgress(watched.Adapter), TULM_STATE_SEARCHING);
 
-    watched.Results = {VEK_SUCCESS};
+    watched.Respond(0);
     EXPECT_EQ(TulmPerformDiagnosticTest(watched.Adapter, nullptr, 0, TULM_TEST_NETWORK, nullptr,
                                         nullptr, nullptr),
               VEK_SUCCESS);
-    EXPECT_EQ(watched.Calls, "start(units) search exchange(5000) stop");
-    EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, kDefaultSpeeds);
+    EXPECT_EQ(watched.Calls, "reset search exchange stop ");
+    EXPECT_TRUE(watched.Trace.Has("PacketsToSend: 5000\n"));
+    EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, kDefaultSpeeds);
 }
 
 TEST(NetworkTest, GoesThroughTheKnownSpeedsUntilOneFailsAndPutsTheLinkBack) {
     const struct CASE {
         uint32_t speeds;
         VEK_STATUS known;
-        std::deque<VEK_STATUS> results;
-        std::vector<uint32_t> packets;
-        uint32_t last_advertised, last_forced;
+        uint32_t lost;
+        VEK_STATUS status;
+        std::vector<uint32_t> packets, advertised;
+        uint32_t last_forced;
     } cases[] = {
-        {0x12F1, VEK_SUCCESS, {VEK_SUCCESS}, {2000, 15000, 15000, 60000}, 0x200, 0},
-        {0x508, VEK_SUCCESS, {VEK_SUCCESS}, {5000, 15000, 30000}, 0x100, 0x400},
-        {0x280, VEK_SUCCESS, {VEK_SUCCESS, VEK_NO_LINK}, {15000}, 0x80, 0},
-        {0xFFFF, VEK_SUCCESS, {VEK_SUCCESS}, {}, 0, 0},
-        {0x280, VEK_TIMEOUT, {VEK_TIMEOUT}, {}, 0, 0},
+        {0x12F1,
+         VEK_SUCCESS,
+         0,
+         VEK_SUCCESS,
+         {2000, 15000, 15000, 60000},
+         {1, 0x20, 0x80, 0x200},
+         0},
+        {0x508, VEK_SUCCESS, 0, VEK_SUCCESS, {5000, 15000, 30000}, {8, 0x400, 0x100}, 0x400},
+        {0x280, VEK_SUCCESS, 1, TULM_PACKET_NOT_RECEIVED, {15000}, {0x80}, 0},
+        {0xFFFF, VEK_SUCCESS, 0, VEK_SUCCESS, {}, {}, 0},
+        {0x280, VEK_TIMEOUT, 0, VEK_TIMEOUT, {}, {}, 0},
     };
     static const CASE* current;
     for (const CASE& c : cases) {
         SCOPED_TRACE(&c - cases);
         current = &c;
-        WATCHED_ENGINE watched(c.results);
-        watched.AdapterSettings.LoopbackMode = TULM_LOOPBACK_EXTERNAL;
-        watched.Adapter->VekHandle->Table.GetLinkCapabilities = [](auto, uint32_t* speeds) {
+        WATCHED_ENGINE watched;
+        watched.Respond(c.lost);
+        watched.Handle->Table.GetLinkSettings = [](auto, VEK_LINK_SETTINGS* settings) {
+            settings->LoopbackMode = TULM_LOOPBACK_EXTERNAL;
+            return VEK_SUCCESS;
+        };
+        watched.Handle->Table.GetLinkCapabilities = [](auto, uint32_t* speeds) {
             *speeds = current->speeds;
             return current->known;
         };
-        EXPECT_EQ(TulmTestMultispeedNetwork(watched.Adapter, 0, false, &watched.StopWord),
-                  c.results.back());
-        std::string calls;
-        for (const uint32_t packets : c.packets) {
-            calls += "start(units) search exchange(" + std::to_string(packets) + ") stop ";
+        EXPECT_EQ(TulmTestMultispeedNetwork(watched.Adapter, 0, false, &watched.Stop), c.status);
+        EXPECT_EQ(watched.Calls, Repeated("reset search exchange stop ", c.packets.size()));
+        ASSERT_EQ(watched.Settings.size(), c.packets.size() + 1);
+        for (size_t i = 0; i < c.packets.size(); ++i) {
+            EXPECT_TRUE(watched.Trace.Has("PacketsToSend: " + std::to_string(c.packets[i]) + "\n"));
+            EXPECT_EQ(watched.Settings[i].AutoNegAdvertisedSpeedDuplex, c.advertised[i]);
         }
-        EXPECT_EQ(watched.Calls, calls + "link(4)");
-        EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, c.last_advertised);
-        EXPECT_EQ(watched.Settings.ForcedSpeedDuplex, c.last_forced);
+        EXPECT_EQ(watched.Settings.back().LoopbackMode, TULM_LOOPBACK_EXTERNAL);
+        EXPECT_TRUE(c.packets.empty() ||
+                    watched.Settings.end()[-2].ForcedSpeedDuplex == c.last_forced);
     }
 }
 
 TEST(EngineCalls, TheIovTestGetsOneMoreTryAfterAReset) {
-    WATCHED_ENGINE watched({VEK_NO_LINK, TULM_PACKET_NOT_RECEIVED, VEK_SUCCESS});
-    VEK_ADAPTER_FUNCTION_TABLE& table = watched.Adapter->VekHandle->Table;
-    table.SetTransmitUnit = [](auto, auto) { return VEK_SUCCESS; };
-    table.SetReceiveUnit = [](auto, auto) { return VEK_SUCCESS; };
-    table.SetRxDescriptorType = [](auto, auto) { return VEK_SUCCESS; };
-    EXPECT_EQ(TulmTestIovTransmitAndReceive(watched.Adapter, nullptr), TULM_PACKET_NOT_RECEIVED);
-    EXPECT_EQ(watched.TakeCalls(), "reset lockstep reset lockstep stop");
+    WATCHED_ENGINE watched;
+    watched.Handle->Table.SetTxDescriptorType = [](auto, auto) { return VEK_SUCCESS; };
+    watched.Handle->Table.SetRxDescriptorType = [](auto, auto) { return VEK_SUCCESS; };
     EXPECT_EQ(TulmTestIovTransmitAndReceive(watched.Adapter, nullptr), VEK_SUCCESS);
-    EXPECT_EQ(watched.TakeCalls(), "reset lockstep stop");
-    EXPECT_EQ(watched.Parameters.back().PacketsToSend, 500u);
-    EXPECT_FALSE(watched.Parameters.back().ContinueOnMissingPacket);
+    EXPECT_EQ(std::exchange(watched.Calls, ""), "reset stop ");
+    EXPECT_EQ(watched.Counts(), "500 500 500 0");
+    MachineDisconnect(watched.Device);
+    EXPECT_EQ(TulmTestIovTransmitAndReceive(watched.Adapter, nullptr), TULM_PACKET_NOT_RECEIVED);
+    EXPECT_EQ(watched.Calls, "reset reset stop ");
 }
 
 TEST(EngineCalls, CommandedStationsTakeBroadcastsAndOnlyTheTransmitterInsistsOnFullDuplex) {
     const struct {
         uint32_t speed, advertised, pacing;
     } cases[] = {{1, 2, 500}, {4, 8, 300}, {0x80, 0x80, 2}};
-    WATCHED_ENGINE watched;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.speed);
+        WATCHED_ENGINE watched;
+        const TEST_FRAME broadcast = TestFrame(60);
+        watched.ConnectStation([&](const TEST_FRAME& frame) {
+            EXPECT_EQ(TulmIsTestInProgress(watched.Adapter), TULM_STATE_TESTING);
+            watched.Times.push_back(MachineTime());
+            watched.Inject(CommandFrame(broadcast.data(), 3));
+        });
+        watched.OnProgress([&] { watched.Inject(CommandFrame(broadcast.data(), 5, 3)); });
         EXPECT_EQ(TulmTestCommandedTransmit(watched.Adapter, c.speed, nullptr), VEK_SUCCESS);
-        EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, c.advertised);
-        EXPECT_EQ(watched.Parameters.back().PacketPacingMicrosecondValue, c.pacing);
+        EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, c.advertised);
+        EXPECT_NEAR(watched.Times.at(1) - watched.Times.at(0), c.pacing + 5, 5);
+
+        watched.OnProgress([] {});
         TULM_IEEE_STATISTICS summary;
         EXPECT_EQ(TulmTestCommandedReceive(watched.Adapter, c.speed, 9, nullptr, &summary),
                   VEK_SUCCESS);
-        EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, c.speed);
-        EXPECT_EQ(watched.Parameters.back().PacketsToReceive, 9u);
-        EXPECT_EQ(watched.TakeCalls(), "reset transmit reset receive");
+        EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, c.speed);
+        EXPECT_EQ(summary.PacketsExpected, 9u);
+        EXPECT_EQ(watched.Calls, Repeated("reset reset stop ", 2));
     }
-    EXPECT_TRUE(
-        std::ranges::all_of(watched.Parameters, &TULM_TXRX_PARAMETERS::AcceptBroadcastPackets));
 }
 
 TEST(EngineCalls, ThePeerIsOpenForTheTestOnly) {
-    WATCHED_ENGINE watched({VEK_NO_LINK});
+    ENGINE_BENCH bench("brenq queues=2", 1, "adapter 0:9:0.0 brenq queues=2\n");
+    MachineConnect(bench.Device, MachineDevice("0:9:0.0"));
+    MachineCorruptFrame(bench.Device, 50, 60, true);
     const uint32_t allocations = MachineAllocations();
-    EXPECT_EQ(
-        TulmTestPeerSenderResponder(watched.Adapter, &TulmGetNthAdapter(watched.List, 1)->Location,
-                                    &watched.StopWord),
-        VEK_NO_LINK);
-    EXPECT_EQ(watched.Calls, "peer");
-    EXPECT_EQ(MachineAllocations(), allocations);
-    EXPECT_FALSE(MachineIsInUse(MachineDevice("0:3:0.1")));
+    EXPECT_EQ(TulmTestPeerSenderResponder(bench.Adapter,
+                                          &TulmGetNthAdapter(bench.List, 1)->Location, &bench.Stop),
+              TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_EQ(bench.Counts(), "50 50 49 1");
+    EXPECT_LE(MachineAllocations(), allocations);
+    EXPECT_FALSE(MachineIsInUse(MachineDevice("0:9:0.0")));
 }
 
 TEST(EngineCalls, TheAdapterIsStartedAsEachTestNeedsIt) {
-    WATCHED_ENGINE watched;
+    WATCHED_ADAPTER watched;
+    watched.Adapter->Functions.GetDefaultLinkSettings = [](auto, VEK_LINK_SETTINGS* settings) {
+        settings->AutoNegAdvertisedSpeedDuplex = kDefaultSpeeds;
+        return VEK_SUCCESS;
+    };
+    watched.Adapter->VekHandle->Table.SetReceiveUnit = [](auto, auto) {
+        WATCHED_ADAPTER::Current().Note("units");
+        return VEK_SUCCESS;
+    };
     Watch<&SLOTS::TestLink>();
     EXPECT_EQ(TulmTestLink(watched.Adapter, nullptr), VEK_SUCCESS);
-    EXPECT_EQ(watched.TakeCalls(), "start TEST");
-    EXPECT_EQ(watched.Settings.AutoNegAdvertisedSpeedDuplex, kDefaultSpeeds);
+    EXPECT_EQ(watched.TakeCalls(), "reset link(0) TEST");
 
     Watch<&SLOTS::TestTransmit>();
     Watch<&SLOTS::TestTransmitAndReceive>();
@@ -187,7 +243,7 @@ TEST(EngineCalls, TheAdapterIsStartedAsEachTestNeedsIt) {
         EXPECT_EQ(test(watched.Adapter, &parameters, nullptr, nullptr, 0, nullptr, nullptr),
                   VEK_SUCCESS);
     }
-    EXPECT_EQ(watched.TakeCalls(), "tx(0) rx(0) start TEST tx(0) rx(0) start(units) TEST");
+    EXPECT_EQ(watched.TakeCalls(), "tx(0) rx(0) reset TEST tx(0) rx(0) reset units TEST");
 
     Watch<&SLOTS::TestFiveTupleFilters>();
     watched.Adapter->VekHandle->Capabilities = VEK_CAPABILITY_FIVE_TUPLE;
@@ -203,12 +259,11 @@ TEST(EngineCalls, TheBuilderGetsADestinationAndALengthThatFitsAPacket) {
         uint8_t first_byte;
         uint32_t data_used;
     } cases[] = {
-        {kResponder, 100, 2, 100},
+        {kStationAddress, 100, 2, 100},
         {nullptr, 20'000, 255, 16384},
         {nullptr, 0x1'0040, 255, 64},  // only the low 16 bits count
     };
     WATCHED_ENGINE watched;
-    ASSERT_EQ(_TulmAllocatePacketContext(watched.Adapter), VEK_SUCCESS);
     TULM_TXRX_PARAMETERS parameters{};
     parameters.PacketFormat = TulmPacketFormat(1, TULM_PATTERN_CUSTOM);
     parameters.PacketSize = TULM_MAX_PACKET_SIZE;
@@ -227,74 +282,4 @@ TEST(EngineCalls, TheBuilderGetsADestinationAndALengthThatFitsAPacket) {
     EXPECT_EQ(TulmBuildTestPacket(watched.Adapter, &parameters, nullptr, 100, nullptr, nullptr), 0);
 }
 
-VEK_STATUS RunStation(const char* call, TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                      TULM_TXRX_PARAMETERS* parameters) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    EXPECT_EQ(TulmIsTestInProgress(adapter), TULM_STATE_TESTING);
-    engine->See(settings);
-    engine->See(parameters);
-    return engine->Run(call);
-}
-
 }  // namespace
-
-VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE*, TULM_TXRX_PARAMETERS*,
-                                    VEK_LINK_SETTINGS* settings, bool enable_units) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    engine->See(settings);
-    engine->Note(enable_units ? "start(units)" : "start");
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE*, VEK_LINK_SETTINGS* settings) {
-    *settings = {};
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    settings->AutoNegAdvertisedSpeedDuplex = kDefaultSpeeds;
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS _TulmFindResponder(TULM_ADAPTER_NODE*, uint8_t* responder, VEK_LINK_SETTINGS*,
-                              TULM_STOP_WORD*) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    std::ranges::copy(kResponder, responder);
-    return engine->Run("search");
-}
-
-VEK_STATUS _TulmTransmitAndReceiveLockStepWithDefaults(
-    TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS*, uint16_t, const uint8_t*,
-    uint32_t packet_format, const uint8_t* destination, TULM_STOP_WORD*) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    EXPECT_EQ(TulmIsTestInProgress(adapter), TULM_STATE_RESPONDER_FOUND);
-    adapter->TestState = TULM_STATE_EXCHANGING;
-    EXPECT_EQ(packet_format, 0xFF020001);
-    EXPECT_TRUE(std::equal(kResponder, std::end(kResponder), destination));
-    return engine->Run("exchange(" + std::to_string(packet_count) + ")");
-}
-
-VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
-                                                      TULM_TXRX_PARAMETERS* parameters,
-                                                      const uint8_t* destination, uint16_t,
-                                                      const uint8_t*, TULM_STOP_WORD*) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    EXPECT_EQ(destination, adapter->MacAddress);
-    engine->See(parameters);
-    return engine->Run("lockstep");
-}
-
-VEK_STATUS _TulmCommandedReceive(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                                 TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD*,
-                                 TULM_IEEE_STATISTICS*) {
-    return RunStation("receive", adapter, settings, parameters);
-}
-
-VEK_STATUS _TulmCommandedTransmit(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                                  TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD*) {
-    return RunStation("transmit", adapter, settings, parameters);
-}
-
-VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE*, TULM_ADAPTER_NODE* peer,
-                                               TULM_TXRX_PARAMETERS*, TULM_STOP_WORD*) {
-    if (engine == nullptr) return VEK_NOT_IMPLEMENTED;
-    EXPECT_NE(peer->PacketContext, nullptr);
-    return engine->Run("peer");
-}

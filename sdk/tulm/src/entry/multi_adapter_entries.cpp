@@ -1,8 +1,8 @@
 // Tests between adapters of this computer, and on virtual functions.
-#include "engine/engine.h"
+#include "engine/lock_step.h"
+#include "engine/stations.h"
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
-#include "generic/generic.h"
 #include "tulm/traffic_entries.h"
 
 namespace {

@@ -1,5 +1,6 @@
 // The network test: packets go to a responder somewhere on the network and must come back.
 #include "engine/engine.h"
+#include "engine/stations.h"
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "tulm/traffic_entries.h"

@@ -4,7 +4,9 @@
 #include <bit>
 #include <cstring>
 
-#include "engine/engine.h"
+#include "engine/hardware_tests.h"
+#include "engine/stations.h"
+#include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "generic/generic.h"
@@ -12,7 +14,6 @@
 
 namespace {
 
-constexpr uint8_t kBroadcast[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint32_t kPageSize = 4096;
 
 void* AllocateMessagePage(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address) {
@@ -121,15 +122,15 @@ uint16_t TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* p
     if (adapter == nullptr || parameters == nullptr || packet == nullptr) return 0;
     const uint16_t length =
         std::min<uint16_t>(static_cast<uint16_t>(data_length), TULM_MAX_PACKET_SIZE);
-    return _TulmBuildTestPacket(adapter, parameters, GivenOr(destination, kBroadcast), length, data,
-                                packet);
+    return _TulmBuildTestPacket(adapter, parameters, GivenOr(destination, TULM_BROADCAST), length,
+                                data, packet);
 }
 
 uint16_t TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
                                    uint32_t packet_type, uint32_t pattern, uint32_t size,
                                    const uint8_t* data, uint16_t data_length, uint8_t* packet) {
     if (adapter == nullptr || packet == nullptr) return 0;
-    return _TulmBuildPacketWithFormat(adapter, GivenOr(destination, kBroadcast), packet_type,
+    return _TulmBuildPacketWithFormat(adapter, GivenOr(destination, TULM_BROADCAST), packet_type,
                                       pattern, size, data, data_length, packet);
 }
 

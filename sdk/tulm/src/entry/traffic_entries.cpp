@@ -3,6 +3,8 @@
 #include "tulm/traffic_entries.h"
 
 #include "engine/engine.h"
+#include "engine/stations.h"
+#include "engine/traffic_tests.h"
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "generic/generic.h"

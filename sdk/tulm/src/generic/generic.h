@@ -9,15 +9,6 @@ TULM_ADAPTER_OPERATION _TulmClearQueueStatistics;
 
 // ---- Not built: not_implemented.cpp answers for these
 
-VEK_STATUS _TulmSendCommandPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
-                                  uint32_t command, const void* data, uint32_t size);
-VEK_STATUS _TulmCommandedReceive(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                                 TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
-                                 TULM_IEEE_STATISTICS* summary);
-TULM_COUNTED_TEST _TulmCommandedTransmit;
-VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* peer,
-                                               TULM_TXRX_PARAMETERS* parameters,
-                                               TULM_STOP_WORD* stop);
 TULM_HARDWARE_TEST _TulmGenericMultiQueueReceive;
 
 // Milliseconds, or TULM_NO_STABLE_LINK. `settings` and `stop` may be null.

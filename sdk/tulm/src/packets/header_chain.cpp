@@ -69,6 +69,7 @@ constexpr RECIPE kRecipes[] = {
 };
 
 constexpr uint32_t kEspAllowance = 6;
+constexpr uint16_t kConnectionWindow = 0x8000;
 
 RECIPE RecipeOf(uint32_t packet_type) {
     const RECIPE* found = std::ranges::find(kRecipes, packet_type, &RECIPE::PacketType);
@@ -118,6 +119,23 @@ void _TulmSetHeaderDestination(TULM_HEADER_SLOT* slot, const uint8_t* destinatio
     if (destination == nullptr) return;
     const uint32_t field = IsOneOf(slot->Type, kSia, kCtsl2) ? MAC_SOURCE : 0;
     std::memcpy(slot->Header + field, destination, MAC_BYTES);
+}
+
+void _TulmAddressHeaderToItself(TULM_HEADER_SLOT* slot) {
+    _TulmSetHeaderDestination(slot,
+                              slot->Header + (IsOneOf(slot->Type, kSia, kCtsl2) ? 0 : MAC_SOURCE));
+}
+
+void _TulmSetUpTcpConnection(TULM_HEADER_SLOT* slot, uint16_t source_port,
+                             uint16_t destination_port, uint32_t checksum_mode) {
+    Put16(slot->Header + SOURCE_PORT, source_port);
+    Put16(slot->Header + DESTINATION_PORT, destination_port);
+    Put32(slot->Header + TCP_SEQUENCE, 1);
+    Put32(slot->Header + TCP_ACKNOWLEDGEMENT, 1);
+    Put16(slot->Header + TCP_WINDOW, kConnectionWindow);
+    Put16(slot->Header + TCP_FLAGS, Get16(slot->Header + TCP_FLAGS) | TCP_ACK);
+    slot->ChecksumMode = checksum_mode;
+    slot->ContinueSequence = true;
 }
 
 VEK_STATUS _TulmAddHeadersForPacketType(TULM_ADAPTER_NODE* adapter,

@@ -26,6 +26,12 @@ VEK_STATUS _TulmAddHeadersForPacketType(TULM_ADAPTER_NODE* adapter,
 // For link headers and the two tags that replace them. Null changes nothing.
 void _TulmSetHeaderDestination(TULM_HEADER_SLOT* slot, const uint8_t* destination);
 
+// Makes such a header's own address its destination.
+void _TulmAddressHeaderToItself(TULM_HEADER_SLOT* slot);
+// An acknowledgement on an established connection, whose sequence goes on from packet to packet.
+void _TulmSetUpTcpConnection(TULM_HEADER_SLOT* slot, uint16_t source_port,
+                             uint16_t destination_port, uint32_t checksum_mode);
+
 // The shortest packet: of the chain, or of the packet type while the chain is empty.
 uint16_t _TulmGetHeaderLengthForPacketType(TULM_ADAPTER_NODE* adapter, uint32_t packet_type);
 // After a failure *total is that of the slots of known types.

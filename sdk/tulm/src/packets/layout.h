@@ -63,6 +63,10 @@ constexpr uint16_t ETHER_TYPE_FCOE = 0x8906, ETHER_TYPE_BRIDGED = 0x6558;
 
 constexpr uint32_t TEST_SIGNATURE = 18, TEST_LENGTH = 36, TEST_SEQUENCE = 40, TEST_CRC = 44;
 constexpr uint32_t TEST_BYTES = 48;
+constexpr char TEST_SIGNATURE_TEXT[] = "ADAPTER DIAGNOSTIC";  // behind four zero bytes
+constexpr char COMMAND_SIGNATURE_TEXT[] = "TULM COMMAND";
+constexpr uint32_t COMMAND_SIGNATURE = 14, COMMAND_NUMBER = 26, COMMAND_DATA = 30,
+                   COMMAND_BYTES = 100;
 constexpr uint32_t PTP_VERSION = 1, PTP_LENGTH = 2, PTP_FLAGS = 6, PTP_CLOCK = 20, PTP_PORT = 28;
 constexpr uint32_t PTP_SEQUENCE = 30, PTP_BYTES = 34;
 constexpr uint32_t FCOE_BYTES = 64, FCOE_DEVICE_BYTES = 128;  // with the trailer
@@ -73,6 +77,8 @@ constexpr uint32_t IPV4_LENGTH = 2, IPV4_ID = 4, IPV4_FRAGMENT = 6, IPV4_TTL_PRO
 constexpr uint32_t IPV4_CHECKSUM = 10, IPV4_SOURCE = 12, IPV4_DESTINATION = 16, IPV4_BYTES = 20;
 constexpr uint16_t IPV4_PLAIN_VERSION = 0x4500, IPV4_FULL_TTL = 0xFF00;
 constexpr uint32_t IPV4_OFFLOAD_SOURCE = 0xC044'0001;  // 192.68.0.1
+constexpr uint32_t IPV4_OFFLOAD_DESTINATION = 0xC044'0002;
+constexpr uint16_t IPV4_DONT_FRAGMENT = 0x4000;
 constexpr uint32_t IPV6_LENGTH = 4, IPV6_NEXT = 6, IPV6_HOPS = 7, IPV6_SOURCE = 8;
 constexpr uint32_t IPV6_DESTINATION = 24, IPV6_BYTES = 40;
 constexpr uint32_t AH_LENGTH = 1, AH_SPI = 4, AH_SEQUENCE = 8, AH_VECTOR = 12;
@@ -107,7 +113,8 @@ constexpr uint32_t SOURCE_PORT = 0, DESTINATION_PORT = 2;
 constexpr uint16_t PORT_NFS = 2049, PORT_OFFLOAD_SOURCE = 1025, PORT_OFFLOAD_DESTINATION = 23;
 constexpr uint32_t TCP_SEQUENCE = 4, TCP_ACKNOWLEDGEMENT = 8, TCP_FLAGS = 12, TCP_WINDOW = 14;
 constexpr uint32_t TCP_CHECKSUM = 16, TCP_BYTES = 20;
-constexpr uint16_t TCP_FIN = 0x01, TCP_SYN = 0x02, TCP_RESERVED = 0x0FC0;
+constexpr uint16_t TCP_FIN = 0x01, TCP_SYN = 0x02, TCP_PSH = 0x08, TCP_ACK = 0x10,
+                   TCP_RESERVED = 0x0FC0;
 constexpr uint32_t TCP_SUM_FULL = 0, TCP_SUM_PSEUDO = 1, TCP_SUM_PSEUDO_NO_LENGTH = 2;
 constexpr uint32_t UDP_LENGTH = 4, UDP_CHECKSUM = 6, UDP_BYTES = 8;
 constexpr uint32_t SCTP_TAG = 4, SCTP_CHECKSUM = 8, SCTP_BYTES = 12;

@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr char kSignature[] = "ADAPTER DIAGNOSTIC";
 constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
 
 uint16_t BuildPlainFrame(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
@@ -33,7 +32,7 @@ uint16_t BuildPlainFrame(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
     if (type == TULM_HEADER_PLAIN) PutBig16(frame + MAC_TYPE, size - ETHERNET_BYTES);
     if (type == TULM_HEADER_TEST) {
         Put16(frame + MAC_TYPE, ETHER_TYPE_TEST);
-        std::memcpy(frame + TEST_SIGNATURE, kSignature, sizeof kSignature - 1);
+        std::memcpy(frame + TEST_SIGNATURE, TEST_SIGNATURE_TEXT, sizeof TEST_SIGNATURE_TEXT - 1);
         Put32(frame + TEST_LENGTH, size - ETHERNET_BYTES);
         Put32(frame + TEST_SEQUENCE, adapter->PacketContext->PacketSequence++);
         _TulmSwapTestHeader(frame);
@@ -108,6 +107,18 @@ uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
     context->AskedPacketSize = parameters->PacketSize;
     context->TaggedPacketSize = parameters->PacketSize = length + FABRIC_TAG_BYTES;
     return length + FABRIC_TAG_BYTES;
+}
+
+uint16_t _TulmBuildTestPacketInContext(const TULM_ADAPTER_NODE* adapter,
+                                       TULM_PACKET_CONTEXT* context,
+                                       TULM_TXRX_PARAMETERS* parameters, const uint8_t* destination,
+                                       uint16_t data_length, const uint8_t* data, uint8_t* packet) {
+    TULM_ADAPTER_NODE builder{};  // gets all that the builders read of an adapter's record
+    builder.VekHandle = adapter->VekHandle;
+    std::memcpy(builder.MacAddress, adapter->MacAddress, sizeof builder.MacAddress);
+    std::memcpy(builder.RandomTable, adapter->RandomTable, sizeof builder.RandomTable);
+    builder.PacketContext = context;
+    return _TulmBuildTestPacket(&builder, parameters, destination, data_length, data, packet);
 }
 
 uint16_t _TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,

@@ -12,6 +12,11 @@
 uint16_t _TulmBuildTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                               const uint8_t* destination, uint16_t data_length, const uint8_t* data,
                               uint8_t* packet);
+// The same with the chain and the counters of `context` in place of the adapter's.
+uint16_t _TulmBuildTestPacketInContext(const TULM_ADAPTER_NODE* adapter,
+                                       TULM_PACKET_CONTEXT* context,
+                                       TULM_TXRX_PARAMETERS* parameters, const uint8_t* destination,
+                                       uint16_t data_length, const uint8_t* data, uint8_t* packet);
 uint16_t _TulmBuildPacketWithFormat(TULM_ADAPTER_NODE* adapter, const uint8_t* destination,
                                     uint32_t packet_type, uint32_t pattern, uint32_t size,
                                     const uint8_t* data, uint16_t data_length, uint8_t* packet);

@@ -5,6 +5,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_queues.h"
 #include "module4/moxel_registers.h"
+#include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {
@@ -250,7 +251,7 @@ VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 VEK_STATUS _VekMoxelSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (queue >= moxel->TxQueueCount || moxel->Queues == nullptr) return VEK_INVALID_PARAMETER;
-    moxel->CurrentTxQueue = queue;
+    VekStoreShared(moxel->CurrentTxQueue, queue);
     const VEK_STATUS status = _VekMoxelAllocateTransmitResources(handle, 0, 0);
     return LiveQueue(handle, queue) != nullptr ? VEK_SUCCESS : status;
 }
@@ -258,7 +259,7 @@ VEK_STATUS _VekMoxelSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue)
 VEK_STATUS _VekMoxelSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (queue >= moxel->RxQueueCount || moxel->Queues == nullptr) return VEK_INVALID_HANDLE;
-    moxel->CurrentRxQueue = queue;
+    VekStoreShared(moxel->CurrentRxQueue, queue);
     return VekMoxelAllocateReceiveResources(handle, 0, 0, queue);
 }
 

@@ -1,4 +1,5 @@
-// What a packet builder leaves in the adapter for the transmit that follows.
+// What a packet builder leaves in the adapter for the transmit that follows, and what the packet
+// tests read there.
 // With an invalid handle these do nothing.
 #pragma once
 #include <cstdint>
@@ -11,3 +12,10 @@ void _VekSetFramesTagged(VEK_ADAPTER_HANDLE handle, bool tagged);
 void _VekSetFcoeFrameLength(VEK_ADAPTER_HANDLE handle, uint16_t length);
 // The entry of the adapter's own table, for its sequence numbers; null when there is none.
 VEK_IPSEC_ASSOCIATION* _VekGetIpSecTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index);
+// The adapter's own records; *filters receives the size of their tables. Null for an invalid
+// handle.
+VEK_FIVE_TUPLE_CONFIGURATION* _VekGetFiveTupleRecord(VEK_ADAPTER_HANDLE handle, uint32_t* filters);
+VEK_FLOW_FILTER_CONFIGURATION* _VekGetFlowFilterRecord(VEK_ADAPTER_HANDLE handle,
+                                                       uint32_t* filters);
+// True until VekStartAdapter, and again after VekStopAdapter.
+bool _VekIsAdapterStopped(VEK_ADAPTER_HANDLE handle);

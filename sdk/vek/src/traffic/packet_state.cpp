@@ -14,3 +14,20 @@ VEK_IPSEC_ASSOCIATION* _VekGetIpSecTableEntry(VEK_ADAPTER_HANDLE handle, uint32_
     if (!_VekIsAdapterHandleValid(handle) || handle->IpSec.Associations == nullptr) return nullptr;
     return index < handle->IpSecTableSize ? &handle->IpSec.Associations[index] : nullptr;
 }
+
+VEK_FIVE_TUPLE_CONFIGURATION* _VekGetFiveTupleRecord(VEK_ADAPTER_HANDLE handle, uint32_t* filters) {
+    if (!_VekIsAdapterHandleValid(handle)) return nullptr;
+    *filters = handle->FiveTupleTableSize;
+    return &handle->FiveTuple;
+}
+
+VEK_FLOW_FILTER_CONFIGURATION* _VekGetFlowFilterRecord(VEK_ADAPTER_HANDLE handle,
+                                                       uint32_t* filters) {
+    if (!_VekIsAdapterHandleValid(handle)) return nullptr;
+    *filters = handle->FlowFilterTableSize;
+    return &handle->FlowFilter;
+}
+
+bool _VekIsAdapterStopped(VEK_ADAPTER_HANDLE handle) {
+    return _VekIsAdapterHandleValid(handle) && handle->Stopped == 1;
+}

@@ -3,6 +3,11 @@
 
 #include "adapter.h"
 #include "adapters/family_tables.h"
+#include "engine/hardware_tests.h"
+#include "engine/lock_step.h"
+#include "engine/stations.h"
+#include "engine/time_sync.h"
+#include "engine/traffic_tests.h"
 #include "module5/brenq_adapter.h"
 #include "module5/traffic/brenq_statistics.h"
 #include "vek/link.h"
@@ -157,10 +162,27 @@ VEK_STATUS _TulmBrenqGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
 
 VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
+    table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;
+    table->TransmitSamePacket = _TulmGenericTransmitSamePacket;
+    table->CustomBlastTransmit = _TulmCustomBlastTransmit;
     table->GetHardwareTransmitCount = _TulmBrenqGetHardwareTransmitCount;
     table->InitializeDiagnostics = _TulmBrenqInitializeDiagnostics;
     table->GetDefaultLinkSettings = _TulmBrenqGetDefaultLinkSettings;
     table->SetDefaultLoopbackMode = _TulmBrenqSetDefaultLoopbackMode;
+    table->TestLink = _TulmGenericTestLink;
+    table->TestTransmit = _TulmGenericTestTransmit;
+    table->TestCustomBlastTransmit = _TulmGenericTestCustomBlastTransmit;
+    table->TestReceive = _TulmGenericTestReceive;
+    table->TestTransmitWithConfirm = _TulmGenericTestTransmitWithConfirm;
+    table->TestReceivePackets = _TulmGenericTestReceivePackets;
+    table->TestTransmitAndReceive = _TulmGenericTestTransmitAndReceive;
+    table->TestSender = _TulmGenericTestSender;
+    table->TestResponder = _TulmGenericTestResponder;
+    table->TestTimesyncMasterMode = _TulmGenericTestTimesyncMasterMode;
+    table->TestTimesyncSlaveMode = _TulmGenericTestTimesyncSlaveMode;
+    table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
+    table->TestReceiveDump = _TulmGenericTestReceiveDump;
+    table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmBrenqGetReceivedByteCount;
     table->GetSupportedTests = _TulmBrenqGetSupportedTests;

@@ -158,27 +158,16 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     TULM_ADAPTER_NODE* adapter = listed.Adapter;
     BrenqModelPlugCable(listed.Bench.Device, false);
     TULM_STOP_WORD stop = 0;
-    TULM_TXRX_PARAMETERS parameters{};
-    uint8_t responder[6];
     ASSERT_EQ(TulmEnableMultiQueueReceive(adapter, 0), VEK_SUCCESS);
     const auto stop_at_once = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
     ASSERT_EQ(TulmRegisterProgressCallback(adapter, stop_at_once, 1, &stop), VEK_SUCCESS);
-    TULM_REGISTER_TEST_ROW row{};
     uint8_t lanes[4];
     const VEK_STATUS results[] = {
-        TulmTestRegistersFromTable(adapter, &row, 1, nullptr),
-        TulmSendCommandPacket(adapter, TulmGetMacAddress(adapter), 0, nullptr, 0),
         TulmRunIeeeTest(adapter, 0, &stop, 0),
         TulmRunIeeeTestWithParameters(adapter, 0, 0, 0, &stop),
         TulmGetIeeeLaneTestEnables(adapter, lanes),
         TulmSetIeeeLaneTestEnables(adapter, 0),
-        TulmTestMultispeedNetwork(adapter, 0, true, &stop),
-        TulmFindResponder(adapter, responder, nullptr, &stop),
         TulmMultiQueueReceive(adapter, nullptr, &stop),
-        TulmTestCommandedTransmit(adapter, VEK_SPEED_40G, &stop),
-        TulmTestPeerSenderResponder(adapter, &TulmGetNthAdapter(listed.List, 1)->Location, &stop),
-        TulmTestTransmitAndReceiveLockStep(adapter, &parameters, nullptr, nullptr, 0, nullptr,
-                                           &stop),
     };
     for (const VEK_STATUS& status : results) {
         EXPECT_EQ(status, VEK_NOT_IMPLEMENTED) << &status - results;
@@ -197,7 +186,10 @@ TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease
             TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, &record, nullptr);
         if (status == TULM_TEST_NOT_SUPPORTED && !TulmIsTestSupported(listed.Adapter, test))
             continue;
-        EXPECT_EQ(status, test == TULM_TEST_FLASH ? VEK_SUCCESS : VEK_NOT_IMPLEMENTED);
+        const bool runs = test == TULM_TEST_FLASH || test == TULM_TEST_LINK;
+        EXPECT_EQ(status, runs                        ? VEK_SUCCESS
+                          : test == TULM_TEST_NETWORK ? VEK_NO_LINK
+                                                      : VEK_NOT_IMPLEMENTED);
     }
     TULM_INTERRUPT_TEST_AREA& area = listed.Adapter->InterruptTest;
     TulmSetupInterruptTest(listed.Adapter);

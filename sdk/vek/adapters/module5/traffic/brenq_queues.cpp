@@ -12,6 +12,7 @@
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/traffic/brenq_ring_access.h"
+#include "traffic/shared_word.h"
 #include "vek/registers.h"
 
 namespace {
@@ -279,7 +280,7 @@ VEK_STATUS _VekBrenqConfigureQueues(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekBrenqSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
-    _VekBrenqInterface(handle)->CurrentTxQueue = queue;
+    VekStoreShared(_VekBrenqInterface(handle)->CurrentTxQueue, queue);
     if (ring->ring == nullptr) {
         const VEK_STATUS status =
             _VekBrenqAllocateTransmitResourcesPerQueue(handle, BRENQ_DEFAULT_AMOUNT, 0, queue);
@@ -292,7 +293,7 @@ VEK_STATUS _VekBrenqSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue)
 VEK_STATUS _VekBrenqSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     const brenq_queue_ring* ring = _VekBrenqRxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
-    _VekBrenqInterface(handle)->CurrentRxQueue = queue;
+    VekStoreShared(_VekBrenqInterface(handle)->CurrentRxQueue, queue);
     if (ring->ring == nullptr || HasLostReceiveContext(handle, queue)) {
         const VEK_STATUS status =
             _VekBrenqAllocateReceiveResourcesPerQueue(handle, BRENQ_DEFAULT_AMOUNT, 0, queue);
@@ -303,11 +304,11 @@ VEK_STATUS _VekBrenqSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue)
 }
 
 uint32_t _VekBrenqGetCurrentTxQueue(VEK_ADAPTER_HANDLE handle) {
-    return _VekBrenqInterface(handle)->CurrentTxQueue;
+    return VekLoadShared(_VekBrenqInterface(handle)->CurrentTxQueue);
 }
 
 uint32_t _VekBrenqGetCurrentRxQueue(VEK_ADAPTER_HANDLE handle) {
-    return _VekBrenqInterface(handle)->CurrentRxQueue;
+    return VekLoadShared(_VekBrenqInterface(handle)->CurrentRxQueue);
 }
 
 VEK_STATUS _VekBrenqGetTransmitDescriptorCount(VEK_ADAPTER_HANDLE handle, uint32_t* count) {

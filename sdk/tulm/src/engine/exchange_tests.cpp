@@ -1,0 +1,294 @@
+// The tests that send packets and take them back on the same adapter, on one thread or on two.
+#include <algorithm>
+
+#include "engine/packet_source.h"
+#include "engine/receive_checks.h"
+#include "engine/test_steps.h"
+#include "engine/traffic_tests.h"
+#include "packets/layout.h"
+#include "tulm/test_support.h"
+
+namespace {
+
+constexpr uint32_t kJoinPollMs = 100;
+
+// One side of a test, whether it runs on a thread of its own or not.
+struct TULM_WORKER_CONTEXT {
+    PACKET_SOURCE Source;  // the packet to send, or the one that is expected
+    TULM_STOP_WORD* Stop;
+    uint8_t* Frame = nullptr;  // receiving: the buffer
+    uint32_t LoadCount = 0;    // sending from a preloaded ring
+    uint64_t Budget = 0;       // packets left for that
+    uint32_t NextAddress = 0;  // sending packet by packet
+    VEK_STATUS Result = VEK_SUCCESS;
+};
+
+bool HasSentEnough(const PACKET_SOURCE& source, uint64_t sent_before = 0) {
+    return HasReachedLimit(source.Adapter->Statistics.PacketsSent - sent_before,
+                           source.Parameters->PacketsToSend);
+}
+
+bool EndsPreloadedSending(VEK_STATUS status) {
+    return status == VEK_HARDWARE_FAILURE || CanNeverTransmit(status);
+}
+
+VEK_STATUS SendFromRing(TULM_WORKER_CONTEXT& sender) {
+    TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
+    TULM_TXRX_PARAMETERS* parameters = sender.Source.Parameters;
+    if (parameters->TxQueueNumber == TULM_ALL_QUEUES)
+        _TulmSelectTestQueue(adapter, parameters, true);
+    uint32_t count = Low32(std::min<uint64_t>(sender.LoadCount, sender.Budget));
+    const VEK_STATUS status =
+        _TulmSendPreloadedPackets(adapter, VekGetCurrentTxQueue(adapter->VekHandle), &count);
+    if (EndsPreloadedSending(status)) return status;
+    if (parameters->PacketsToSend != TULM_NO_LIMIT)
+        sender.Budget -= std::min<uint64_t>(count, sender.Budget);
+    _TulmCountPreloadedPackets(adapter, parameters, count);
+    return status;
+}
+
+VEK_STATUS BuildAndSend(TULM_WORKER_CONTEXT& sender) {
+    PACKET_SOURCE& source = sender.Source;
+    source.Refresh(HasAnythingRandom(*source.Parameters));
+    const uint32_t queue = SelectTransmitQueue(source.Adapter, source.Parameters);
+    if (const uint32_t addresses = source.Parameters->NumberOfDestinationAddresses; addresses > 1) {
+        (void)_VekDeriveMacAddress(GivenOr(source.Destination, TULM_BROADCAST), sender.NextAddress,
+                                   source.Packet);
+        sender.NextAddress = (sender.NextAddress + 1) % addresses;
+    }
+    return SendBuiltPacket(source.Adapter, source.Parameters, queue, source.Packet, source.Length);
+}
+
+// Validates a frame if one waits. False: it was bad, and that ends the test.
+bool ReceiveAndValidate(const TULM_WORKER_CONTEXT& receiver) {
+    const PACKET_SOURCE& expected = receiver.Source;
+    const TULM_TXRX_PARAMETERS* parameters = expected.Parameters;
+    uint32_t length = TULM_MAX_PACKET_SIZE;
+    return VekReceiveData(expected.Adapter->VekHandle, receiver.Frame, &length, nullptr) !=
+               VEK_SUCCESS ||
+           _TulmValidateReceivedPacket(expected.Adapter, parameters, receiver.Frame, length,
+                                       expected.Packet, expected.Length) ||
+           !parameters->VerifyReceiveData || parameters->ContinueAfterVerifyError;
+}
+
+bool DropFrame(const TULM_ADAPTER_NODE* adapter) {
+    return VekReceiveData(adapter->VekHandle, nullptr, nullptr, nullptr) == VEK_SUCCESS;
+}
+
+void _TulmReceiveWorker(void* context) {
+    auto& receiver = *static_cast<TULM_WORKER_CONTEXT*>(context);
+    TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
+    while (!IsStopped(receiver.Stop) && receiver.Result == VEK_SUCCESS) {
+        if (!receiver.Source.Parameters->VerifyReceiveData) {
+            if (DropFrame(adapter)) ++adapter->Statistics.GoodPackets;
+        } else if (!ReceiveAndValidate(receiver)) {
+            receiver.Result = _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+        }
+    }
+}
+
+void _TulmPreloadedTransmitWorker(void* context) {
+    auto& sender = *static_cast<TULM_WORKER_CONTEXT*>(context);
+    while (!IsStopped(sender.Stop)) {
+        if (EndsPreloadedSending(SendFromRing(sender))) {
+            sender.Result = _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
+            return;
+        }
+        if (HasSentEnough(sender.Source)) return;
+    }
+}
+
+void _TulmBuildAndSendWorker(void* context) {
+    auto& sender = *static_cast<TULM_WORKER_CONTEXT*>(context);
+    while (!IsStopped(sender.Stop)) {
+        _TulmSelectTestQueue(sender.Source.Adapter, sender.Source.Parameters, false);
+        sender.Result = TraceFailedSend(BuildAndSend(sender));
+        if (CanNeverTransmit(sender.Result) || HasSentEnough(sender.Source)) return;
+    }
+}
+
+void Join(const VEK_THREAD& thread, uint32_t number) {
+    while (VekIsThreadRunning(&thread)) VekDelayMilliseconds(kJoinPollMs);
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Thread %d ended\n", number);
+}
+
+VEK_STATUS RunOnTwoThreads(VEK_THREAD_ROUTINE* send, TULM_WORKER_CONTEXT sender,
+                           TULM_WORKER_CONTEXT receiver) {
+    // Building a packet writes into the parameters.
+    TULM_TXRX_PARAMETERS receive_parameters = *receiver.Source.Parameters;
+    receiver.Source.Parameters = &receive_parameters;
+
+    VEK_THREAD sending{}, receiving{};
+    VEK_STATUS started = VekCreateThread(send, &sender, &sending);
+    if (started == VEK_SUCCESS) {
+        started = VekCreateThread(_TulmReceiveWorker, &receiver, &receiving);
+        if (started != VEK_SUCCESS) *sender.Stop = TULM_STOP;
+        Join(sending, 0);
+        if (started == VEK_SUCCESS) Join(receiving, 1);
+    }
+    *sender.Stop = TULM_STOP;
+    return VekFirstFailure(started, VekFirstFailure(receiver.Result, sender.Result));
+}
+
+bool NeedsWorkForEachPacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS& parameters) {
+    const uint16_t pattern = TulmDataPattern(parameters.PacketFormat);
+    if (pattern == TULM_PATTERN_RANDOM_RING) return false;
+    return parameters.GenerateRandomPacketSize || pattern == TULM_PATTERN_RANDOM ||
+           VekGetTxDescriptorType(handle) != 0 || parameters.UseCustomDescriptor ||
+           parameters.EnableOffloads != 0;
+}
+
+VEK_STATUS Preload(const TULM_WORKER_CONTEXT& sender) {
+    const PACKET_SOURCE& source = sender.Source;
+    if (source.Parameters->TxQueueNumber != TULM_ALL_QUEUES)
+        return _TulmPreloadRing(source, sender.LoadCount);
+    for (uint32_t left = VekGetTxQueueCount(source.Adapter->VekHandle); left != 0; --left) {
+        _TulmSelectTestQueue(source.Adapter, source.Parameters, true);
+        const VEK_STATUS status = _TulmPreloadRing(source, TULM_WHOLE_RING);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTEXT& receiver) {
+    TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
+    const bool verify = sender.Source.Parameters->VerifyReceiveData;
+    const uint64_t sent_before = adapter->Statistics.PacketsSent;
+    VEK_STATUS status = VEK_SUCCESS;
+    bool any_came = false;
+    while (!IsStopped(sender.Stop)) {
+        status = SendFromRing(sender);
+        if (EndsPreloadedSending(status)) return _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
+        for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
+            any_came = true;
+            if (!verify) {
+                if (DropFrame(adapter)) ++adapter->Statistics.PacketsReceived;
+            } else if (!ReceiveAndValidate(receiver)) {
+                return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+            }
+        }
+        if (HasSentEnough(sender.Source, sent_before)) break;
+        _TulmDetermineAndRunTxRxCallback(adapter);
+    }
+    if (status != VEK_SUCCESS && status != VEK_RESOURCE_UNAVAILABLE) return status;
+    if (!verify || any_came) return VEK_SUCCESS;
+    VekDebugPrint(TULM_TRACE_TEST_ERROR, "No packet was received\n");
+    return _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED);
+}
+
+VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender,
+                                  const TULM_WORKER_CONTEXT& receiver) {
+    TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
+    while (!IsStopped(sender.Stop)) {
+        const VEK_STATUS status = BuildAndSend(sender);
+        if (status != VEK_SUCCESS) {
+            VekDebugPrint(TULM_TRACE_TEST_ERROR, "_TulmSendOnePacket failed code %08x, %s\n",
+                          status, VekDescribeStatus(status));
+            if (CanNeverTransmit(status)) return status;
+        }
+        _TulmSelectTestQueue(adapter, sender.Source.Parameters, false);
+        if (!ReceiveAndValidate(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+        if (HasSentEnough(sender.Source)) break;
+        _TulmDetermineAndRunTxRxCallback(adapter);
+    }
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+VEK_STATUS _TulmGenericTestTransmitAndReceive(TULM_ADAPTER_NODE* adapter,
+                                              TULM_TXRX_PARAMETERS* parameters,
+                                              VEK_LINK_SETTINGS* settings,
+                                              const uint8_t* destination, uint16_t data_length,
+                                              const uint8_t* data, TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    adapter->TestState = TULM_STATE_EXCHANGING;
+    return _TulmTransmitAndReceiveSamePacket(
+        adapter, parameters, GivenOr(destination, TULM_BROADCAST), data_length, data, stop);
+}
+
+VEK_STATUS _TulmGenericTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
+                                                    TULM_TXRX_PARAMETERS* parameters,
+                                                    const uint8_t* destination,
+                                                    uint16_t data_length, const uint8_t* data,
+                                                    TULM_STOP_WORD* stop) {
+    VekTraceEntry();
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
+    (void)VekSetChecksumOffload(handle, parameters->EnableOffloads);
+    if (NeedsWorkForEachPacket(handle, *parameters)) {
+        return _TulmTransmitAndReceivePacketByPacket(adapter, parameters, destination, data_length,
+                                                     data, stop);
+    }
+    _TulmExplainSamePacketTest(__func__);
+    _TulmSelectTestQueue(adapter, parameters, true);
+    if (!WaitForTestLink(adapter, *parameters, stop)) {
+        VekDebugPrint(TULM_TRACE_TEST_ERROR,
+                      "_TulmTransmitAndReceive: Quitting because no link.\n");
+        return IsStopped(stop) ? VEK_SUCCESS : VEK_NO_LINK;
+    }
+
+    const bool verify = parameters->VerifyReceiveData;
+    const PACKET_BUFFER packet, frame(verify);
+    if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
+    TULM_WORKER_CONTEXT sender{{adapter, parameters, destination, data_length, data, packet}, stop};
+    sender.Source.Build();
+    // The ring has copies of its own, so the packet stays as it is and can be the expected one.
+    const TULM_WORKER_CONTEXT receiver{sender.Source, stop, frame};
+
+    uint32_t ring = 0;
+    (void)VekGetTransmitDescriptorCount(handle, &ring);
+    sender.Budget = parameters->PacketsToSend;
+    sender.LoadCount = sender.Budget < ring ? Low32(sender.Budget) : TULM_WHOLE_RING;
+    if (Preload(sender) != VEK_SUCCESS) return _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
+    _TulmDetermineAndRunTxRxCallback(adapter);
+    if (parameters->Threads > 1)
+        return RunOnTwoThreads(_TulmPreloadedTransmitWorker, sender, receiver);
+    return ExchangeFromRing(sender, receiver);
+}
+
+VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
+                                                 TULM_TXRX_PARAMETERS* parameters,
+                                                 const uint8_t* destination, uint16_t data_length,
+                                                 const uint8_t* data, TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    if (TulmDataPattern(parameters->PacketFormat) == TULM_PATTERN_RANDOM)
+        parameters->GenerateRandomPayloadData = true;
+    if (!WaitForTestLink(adapter, *parameters, stop)) return VEK_NO_LINK;
+    if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
+    const bool verify = parameters->VerifyReceiveData;
+    const PACKET_BUFFER frame, packet, expected(verify);
+    if (frame == nullptr || packet == nullptr || (verify && expected == nullptr))
+        return VEK_NOT_ENOUGH_SPACE;
+    TULM_WORKER_CONTEXT sender{{adapter, parameters, destination, data_length, data, packet}, stop};
+    TULM_WORKER_CONTEXT receiver{
+        {adapter, parameters, destination, data_length, data, expected}, stop, frame};
+    if (verify) receiver.Source.Refresh(true);
+    _TulmDetermineAndRunTxRxCallback(adapter);
+    adapter->TestState = TULM_STATE_EXCHANGING;
+    if (parameters->Threads <= 1) return ExchangePacketByPacket(sender, receiver);
+
+    // Choosing a queue for the first time makes its ring, which no thread may be reading then.
+    if (parameters->RxQueueNumber != TULM_ALL_QUEUES)
+        _TulmSelectTestQueue(adapter, parameters, false);
+    return RunOnTwoThreads(_TulmBuildAndSendWorker, sender, receiver);
+}
+
+VEK_STATUS _TulmTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
+                                             TULM_TXRX_PARAMETERS* parameters,
+                                             const uint8_t* destination, uint16_t data_length,
+                                             const uint8_t* data, TULM_STOP_WORD* stop) {
+    return CallSlot(adapter, &SLOTS::TransmitAndReceiveSamePacket, parameters, destination,
+                    data_length, data, stop);
+}
+
+VEK_STATUS _TulmSetupExternalLoopback(TULM_ADAPTER_NODE* adapter, uint32_t megabits_per_second,
+                                      TULM_TXRX_PARAMETERS* parameters) {
+    return CallSlot(adapter, &SLOTS::SetupExternalLoopback, megabits_per_second, parameters);
+}
+
+VEK_STATUS _TulmLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                         VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
+                         TULM_STOP_WORD* stop) {
+    return CallSlot(adapter, &SLOTS::Loopback, parameters, settings, data_length, data, stop);
+}

@@ -33,6 +33,11 @@ extern const TOPIC kI2cCommandTopic;
 extern const TOPIC kMphyTopic;
 extern const TOPIC kFiberTopic;
 extern const TOPIC kSemaphoreTopic;
+extern const TOPIC kShadowRamTopic;
+extern const TOPIC kSerialLinkTopic;
+extern const TOPIC kByteWindowTopic;
+extern const TOPIC kI2cPinTopic;
+extern const TOPIC kThermalTopic;
 
 namespace {
 
@@ -46,6 +51,7 @@ struct TOPIC_OF_TYPES {
 // own way gets a topic of its own, and leaves the range of the common one.
 // clang-format off
 constexpr TOPIC_OF_TYPES kTopics[] = {
+    {31, 32, &kShadowRamTopic},
     {1, 32, &kMacTopic},
     {6, 6, &kControlAliasTopic},
     {8, 8, &kControlAliasTopic},
@@ -68,7 +74,11 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {23, 23, &kZwb2AddressTopic},
     {24, 25, &kDmkAddressTopic},
     {26, 32, &kI2cCommandTopic},
-    {26, 32, &kMphyTopic},
+    {26, 32, &kSerialLinkTopic},
+    {26, 32, &kI2cPinTopic},
+    {29, 29, &kThermalTopic},
+    {26, 26, &kByteWindowTopic},
+    {27, 32, &kMphyTopic},
     {13, 14, &kConfigurationDoneTopic},
     {18, 18, &kConfigurationDoneTopic},
     {26, 32, &kConfigurationDoneTopic},

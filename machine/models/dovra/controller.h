@@ -53,12 +53,18 @@ struct PORT {
     void (*WritePins)(FUNCTION& function, uint32_t control) = nullptr;  // after every write of it
     void (*WriteExtendedPins)(FUNCTION& function, uint32_t extended_control) = nullptr;
     uint16_t (*ReadNvm)(FUNCTION& function, uint32_t word) = nullptr;
+    bool (*IsCageReachable)(FUNCTION& function) = nullptr;  // for an I2C command; null: always
+    void (*ConfigWritten)(FUNCTION& function) = nullptr;
+    uint32_t LastingExtendedControl = 0;  // the bits that a reset leaves alone
 };
 
 inline PORT& PortOf(FUNCTION& function) { return function.State.Of<PORT>(); }
 
 // The first 64 words of a new NVM, with the address of this port and their checksum.
 void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port);
+
+// Counts a step for DovraModelFailEepromStep.
+bool NvmStepFails(FUNCTION& function);
 
 // The NVM's address for this port, first byte lowest.
 uint64_t StationAddress(FUNCTION& function);

@@ -76,6 +76,11 @@ void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t 
                                                              value);
 }
 
+void ConfigWritten(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t value) {
+    const ENTRY entry(device);
+    if (PortOf(entry.Function).ConfigWritten) PortOf(entry.Function).ConfigWritten(entry.Function);
+}
+
 }  // namespace
 }  // namespace dovra_model
 
@@ -88,5 +93,8 @@ const MACHINE_MODEL kDovraModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "sectors first_sector erase media phy phy_address phy_bus ports nvm words port vf",
+    .Settings =
+        "sectors first_sector erase media phy phy_address phy_bus ports nvm words port vf link "
+        "flash",
+    .ConfigWritten = ConfigWritten,
 };

@@ -17,6 +17,9 @@ constexpr uint32_t EEPROM_CONTROL = 0x10;
 constexpr uint32_t AUTONOMOUS_UPDATE = Bit(20);
 constexpr uint32_t COMMIT = Bit(19);
 constexpr uint32_t IS_FLASH = Bit(16) | Bit(15);
+constexpr uint32_t CLEAR_ERRORS = Bit(18);  // type 29
+constexpr BITS ERRORS = {17, 15};
+constexpr uint32_t BLOCKED = Bit(15);  // type 28; cleared by writing it
 constexpr BITS SIZE_CODE = {14, 11};
 constexpr uint32_t IS_SPI = Bit(13);  // types 9 to 12, which have no size code
 constexpr uint32_t WIDE_ADDRESS = Bit(10);
@@ -148,8 +151,17 @@ void Commit(EEPROM& eeprom) {
     if (eeprom.CommittedAt != NEVER) std::ranges::copy(eeprom.Shadow, eeprom.Part.Cells.Bytes);
 }
 
+// Only a test sets the error bits.
+uint32_t WithErrors(FUNCTION& function, uint32_t value) {
+    const uint32_t before = Cell(function, EEPROM_CONTROL);
+    if (TypeOf(function) == 28) return (value & ~BLOCKED) | (before & ~value & BLOCKED);
+    if (TypeOf(function) != 29) return value;
+    const uint32_t errors = value & CLEAR_ERRORS ? 0 : before & ERRORS.Mask();
+    return (value & ~(CLEAR_ERRORS | ERRORS.Mask())) | errors;
+}
+
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
-    Store(function, offset, value);
+    Store(function, offset, WithErrors(function, value));
     Arbitrate(function);
     EEPROM& eeprom = EepromOf(function);
     if (value & COMMIT) Commit(eeprom);
@@ -261,6 +273,8 @@ constexpr REGISTER kWordRegisters[] = {
 };
 
 }  // namespace
+
+bool NvmStepFails(FUNCTION& function) { return StepFails(EepromOf(function)); }
 
 void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) {
     std::memset(section, 0, 2 * kSectionWords);

@@ -1,6 +1,5 @@
 // The negotiation of a fiber or SerDes port with its partner.
-#include "machine/models/dovra/controller.h"
-#include "machine/models/dovra/dovra_model.h"
+#include "machine/models/dovra/fiber.h"
 
 namespace dovra_model {
 namespace {
@@ -17,15 +16,6 @@ constexpr uint32_t IN_SYNC = Bit(30);
 constexpr uint32_t CONFIGURATION_SETS = Bit(29);
 constexpr uint32_t BAD_SYMBOL = Bit(27);
 constexpr uint32_t FULL_DUPLEX_AND_PAUSE = 0x1A0;
-
-constexpr uint64_t kNegotiationUs = 15 * MILLISECOND;
-
-struct FIBER {
-    DOVRA_MODEL_PARTNER Partner = DOVRA_MODEL_PARTNER::NEGOTIATING;
-    uint64_t NegotiatedAt = 0;
-};
-
-FIBER& FiberOf(FUNCTION& function) { return function.State.Of<FIBER>(); }
 
 uint32_t ReadWordReceived(FUNCTION& function, uint32_t offset) {
     if (PortOf(function).Media == MEDIA::COPPER) return 0;

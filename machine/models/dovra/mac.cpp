@@ -53,7 +53,10 @@ uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value & ~(CONTROL_PHY_RESET | CONTROL_RESET);
     if (value & CONTROL_RESET) {
+        const uint32_t lasting =
+            Cell(function, EXTENDED_CONTROL) & PortOf(function).LastingExtendedControl;
         RestoreRegisters(function);
+        Cell(function, EXTENDED_CONTROL) |= lasting;
         ResetFunction(function, RESET::FUNCTION);
     }
     if ((value & CONTROL_PHY_RESET) && PortOf(function).ResetPhy)

@@ -40,6 +40,11 @@ constexpr uint32_t GIGABIT_STATUS = 10;
 constexpr uint16_t RECEIVERS_OK = Bit(13) | Bit(12);
 constexpr uint16_t PARTNER_GIGABIT_FULL = Bit(11);
 
+constexpr uint32_t MMD_CONTROL = 13;
+constexpr BITS MMD_FUNCTION = {15, 14};  // 0: the next register takes an address
+constexpr BITS MMD_DEVICE = {4, 0};
+constexpr uint32_t MMD_DATA = 14;
+
 constexpr uint32_t LAST_UNPAGED = 15;
 constexpr uint32_t PAGE_SELECT = 22;
 constexpr uint32_t K273_SECOND_SELECT = 29;
@@ -99,6 +104,13 @@ constexpr struct {
     // clang-format on
 };
 
+constexpr SGMII_PHY kSgmiiPhys[] = {
+    {0x4708, 0x01410CC0, PHY_BUS::I2C, 6},
+    {0x4746, 0x01410DD0, PHY_BUS::MDIO, 2},
+    {0x4782, 0x01410EA2, PHY_BUS::MDIO, 3},
+    {0x47C7, 0x01410CC0, PHY_BUS::I2C, 6},
+};
+
 struct PHY {
     bool Present = false;
     uint32_t Id = 0;
@@ -146,6 +158,13 @@ uint32_t LocateInQnl(PHY& phy, uint32_t reg) {
     return OnPageOf(phy, PAGE_SELECT, reg);
 }
 
+uint32_t LocateInM88(PHY& phy, uint32_t reg) {
+    const uint32_t place = OnPageOf(phy, PAGE_SELECT, reg);
+    if (place != MMD_DATA || MMD_FUNCTION.Of(Stored(phy, MMD_CONTROL)) == 0) return place;
+    return MachinePhyPlace(DOVRA_MODEL_MMD + MMD_DEVICE.Of(Stored(phy, MMD_CONTROL)),
+                           Stored(phy, MMD_DATA));
+}
+
 uint32_t LocateInPym(PHY& phy, uint32_t address_port, uint32_t reg) {
     if (reg != address_port + 1) return reg;
     return MachinePhyPlace(DOVRA_MODEL_DEBUG_WINDOW, Stored(phy, address_port));
@@ -156,7 +175,7 @@ uint32_t Locate(MACHINE_MDIO_PHY* part, uint32_t reg) {
     if (phy.TwoAddresses && part->Address == PORT_ADDRESS) return LocateAtPortAddress(phy, reg);
     switch (phy.Kind) {
         case KIND::M88:
-            return OnPageOf(phy, PAGE_SELECT, reg);
+            return LocateInM88(phy, reg);
         case KIND::OVQ:
             return reg <= LAST_UNPAGED ? reg : OnPageOf(phy, OFFSET_SELECT, reg);
         case KIND::K273:
@@ -166,9 +185,9 @@ uint32_t Locate(MACHINE_MDIO_PHY* part, uint32_t reg) {
         case KIND::K368:
             return LocateInPym(phy, 29, reg);
         case KIND::K367:
+        case KIND::K330:
             return LocateInPym(phy, 16, reg);
         case KIND::YAL:
-        case KIND::K330:
             break;
     }
     return reg;
@@ -286,14 +305,16 @@ bool Create(FUNCTION& function) {
     while (usual->LastType < TypeOf(function)) ++usual;
     phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
     const bool is_k364_board = device->Identity.DeviceId == 0x4430;
-    phy.Id =
-        MachineNumberSetting(device, "phy", is_k364_board ? 0x01410CD0 : usual->Id, UINT32_MAX);
+    const SGMII_PHY* sgmii = FindSgmiiPhy(device->Identity.DeviceId);
+    const uint32_t usual_id = is_k364_board ? 0x01410CD0 : sgmii ? sgmii->Id : usual->Id;
+    phy.Id = MachineNumberSetting(device, "phy", usual_id, UINT32_MAX);
     phy.Kind = KindOf(phy.Id);
     if (IsType(function, 4, 8)) phy.Present = true;  // it drives their serial link too
-    phy.Address = MachineNumberSetting(device, "phy_address", 1, 31);
+    phy.Address = MachineNumberSetting(device, "phy_address", sgmii ? sgmii->Address : 1, 31);
     phy.TwoAddresses = phy.Kind == KIND::K368 || phy.Kind == KIND::K367 ||
                        (phy.Kind == KIND::QNL && IsType(function, 19, 25));
-    const std::string_view bus = MachineTextSetting(device, "phy_bus", "mdio");
+    const std::string_view bus =
+        MachineTextSetting(device, "phy_bus", sgmii && sgmii->Bus == PHY_BUS::I2C ? "i2c" : "mdio");
     if (bus != "mdio" && bus != "i2c") return MachineRefuse("phy_bus is mdio or i2c") != nullptr;
     phy.Bus = bus == "i2c" ? PHY_BUS::I2C : PHY_BUS::MDIO;
     phy.Part = {.Clause22 = true,
@@ -304,7 +325,7 @@ bool Create(FUNCTION& function) {
                 .Write = Write};
 
     if (phy.Present) port.ResetPhy = ResetPhy;
-    if (port.Media == MEDIA::COPPER) port.Link = [](FUNCTION& of) { return LinkOf(PhyOf(of)); };
+    if (port.Media == MEDIA::COPPER) port.Link = CopperLink;
     return true;
 }
 
@@ -322,6 +343,25 @@ uint16_t Transfer(FUNCTION& function, const MACHINE_MDIO_FRAME& frame) {
 }
 
 }  // namespace
+
+const SGMII_PHY* FindSgmiiPhy(uint16_t device_id) {
+    for (const SGMII_PHY& row : kSgmiiPhys) {
+        if (row.Device == device_id) return &row;
+    }
+    return nullptr;
+}
+
+std::optional<uint32_t> MdioAddressOfPhy(FUNCTION& function) {
+    const PHY& phy = PhyOf(function);
+    if (!phy.Present || phy.Bus != PHY_BUS::MDIO) return {};
+    return phy.Address;
+}
+
+LINK CopperLink(FUNCTION& function) { return LinkOf(PhyOf(function)); }
+
+void ForcePhyBits(FUNCTION& function, uint32_t place, MACHINE_PHY_FORCED_BITS bits) {
+    PhyOf(function).Part.Forced[place] = bits;
+}
 
 bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
     PHY& phy = PhyOf(function);

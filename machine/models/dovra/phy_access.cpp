@@ -12,6 +12,7 @@ namespace {
 constexpr BITS DATA = {15, 0};
 
 constexpr uint32_t MDIO = 0x20;
+constexpr uint32_t MDIO_EXTERNAL = Bit(31);  // read only; types 26 and 27
 constexpr uint32_t MDIO_ERROR = Bit(30);
 constexpr uint32_t MDIO_READY = Bit(28);
 constexpr BITS MDIO_OPERATION = {27, 26};
@@ -77,7 +78,8 @@ uint32_t AnswerMdio(FUNCTION& function, uint32_t command) {
 }
 
 void WriteMdio(FUNCTION& function, uint32_t offset, uint32_t value) {
-    const uint32_t command = value & ~(MDIO_READY | MDIO_ERROR);
+    const uint32_t command = (value & ~(MDIO_EXTERNAL | MDIO_READY | MDIO_ERROR)) |
+                             (Cell(function, MDIO) & MDIO_EXTERNAL);
     Cell(function, MDIO) = command;
     After(function, kMdioUs,
           [&function, command] { Cell(function, MDIO) = AnswerMdio(function, command); });
@@ -85,6 +87,8 @@ void WriteMdio(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 // Two bytes in the order of the bus, on which a PHY sends its high byte first.
 bool TransferI2c(FUNCTION& function, uint32_t command, std::array<uint8_t, 2>& bytes) {
+    const PORT& port = PortOf(function);
+    if (port.IsCageReachable && !port.IsCageReachable(function)) return false;
     const uint32_t device = I2C_DEVICE.Of(command);
     const uint32_t offset = I2C_OFFSET.Of(command);
     if (PhyAnswers(function, PHY_BUS::I2C, device)) {

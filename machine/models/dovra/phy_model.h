@@ -13,7 +13,8 @@
 constexpr uint32_t DOVRA_MODEL_PAGE_SELECTS =
     0xFFF0;  // registers 22, 29 and 31, where they are such
 constexpr uint32_t DOVRA_MODEL_WAKEUP_WINDOW = 0xFFF1;
-constexpr uint32_t DOVRA_MODEL_DEBUG_WINDOW = 0xFFF2;
+constexpr uint32_t DOVRA_MODEL_DEBUG_WINDOW = 0xFFF2;  // also the extended registers of a K330's
+constexpr uint32_t DOVRA_MODEL_MMD = 0xFF00;  // plus the device: clause 45 registers of an M88
 
 // As stored, without the bits that tell of the link. A hardware reset undoes a change.
 uint16_t DovraModelPhyRegister(MACHINE_DEVICE* device, uint32_t page, uint32_t reg);
@@ -33,5 +34,5 @@ void DovraModelSetCopperPartner(MACHINE_DEVICE* device, DOVRA_MODEL_COPPER_PARTN
 // had its effect all the same. With 0 none, and the answer is whether the failure came to pass.
 bool DovraModelFailPhyCommand(MACHINE_DEVICE* device, uint32_t n, bool arrives = false);
 
-// What is in the cage; nothing at first.
+// What is on the port's I2C bus; README.md says who has a module at first.
 MACHINE_I2C_MEMORIES& DovraModelModule(MACHINE_DEVICE* device);

@@ -89,9 +89,33 @@ constexpr DEVICES kDevices[] = {
     {0x4600, 0x4607, 24, kCopper},
     {0x4640, 0x4648, 25, kCopper},
 
-    // K365 to K476
+    // K365 to K476; their fiber modules count as SerDes
+    {0x4680, 0x4683, 26, kCopper},
+    {0x4684, 0x4685, 26, kSerdes},
+    {0x46B0, 0x46B0, 26, kCopper},
+    {0x46C0, 0x46C3, 27, kCopper},
+    {0x46C4, 0x46C7, 27, kSerdes},
+    {0x46F0, 0x46F0, 27, kCopper},
+    {0x4700, 0x4703, 28, kCopper},
+    {0x4704, 0x4707, 28, kSerdes},
+    {0x4708, 0x4708, 28, kCopper},
+    {0x4709, 0x470A, 28, kSerdes},
+    {0x4730, 0x4731, 28, kCopper},
+    {0x4740, 0x4743, 29, kCopper},
+    {0x4744, 0x4745, 29, kSerdes},
+    {0x4746, 0x4746, 29, kCopper},
+    {0x4770, 0x4770, 29, kCopper},
+    {0x4780, 0x4780, 30, kSerdes},
+    {0x4781, 0x4781, 30, kSerdes, 2500},
+    {0x4782, 0x4783, 30, kCopper},
 
     // K461 and K462
+    {0x47C0, 0x47C4, 31, kCopper},
+    {0x47C0, 0x47C0, 31, kCopper, 1000, "flash=0"},
+    {0x47C5, 0x47C6, 31, kSerdes},
+    {0x47C7, 0x47C8, 31, kCopper},
+    {0x47F0, 0x47F0, 31, kCopper},
+    {0x4800, 0x4802, 32, kCopper},
 
     // Virtual functions
     {0x4840, 0x4841, 33, dovra_media_unknown},
@@ -132,7 +156,6 @@ TEST(DovraDevices, TheTableLacksNone) {
     for (uint32_t id = 0; id <= UINT16_MAX; ++id) {
         hw.device_id = id;
         if (dovra_set_mac_type(&hw) != DOVRA_SUCCESS) continue;
-        if (std::ranges::count(kDevices, hw.mac.type, &DEVICES::Type) == 0) continue;
         const auto has_id = [&](const DEVICES& row) { return id >= row.First && id <= row.Last; };
         EXPECT_TRUE(std::ranges::any_of(kDevices, has_id)) << std::hex << id;
     }

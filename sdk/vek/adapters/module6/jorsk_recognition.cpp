@@ -1,6 +1,5 @@
 // Which devices are host interfaces of a switch, and their MAC types.
 #include "adapter.h"
-#include "identity.h"
 #include "module6/hardware/jorsk_hw.h"
 #include "module6/module6.h"
 #include "vek/device.h"
@@ -16,15 +15,6 @@ jorsk_mac_type TypeOf(uint16_t id) {
     return id == VEK_DEVICE_JOR64_V1 ? jorsk_mac_virtual : jorsk_mac_none;
 }
 
-jorsk_hw HardwareOf(const PCI_DEVICE& header) {
-    return {.mac = {},
-            .device_id = header.DeviceId,
-            .vendor_id = header.VendorId,
-            .subsystem_device_id = header.SubsystemId,
-            .subsystem_vendor_id = header.SubsystemVendorId,
-            .revision_id = header.RevisionId};
-}
-
 VEK_MAC_TYPE LookUpMacType(jorsk_hw* hw) {
     return jorsk_set_mac_type(hw) == JORSK_SUCCESS ? VekMakeMacType(VEK_MODULE_JORSK, hw->mac.type)
                                                    : 0;
@@ -32,7 +22,7 @@ VEK_MAC_TYPE LookUpMacType(jorsk_hw* hw) {
 
 }  // namespace
 
-int32_t jorsk_set_mac_type(jorsk_hw* hw) {
+jorsk_status jorsk_set_mac_type(jorsk_hw* hw) {
     VekTraceEntry();
     if (hw->vendor_id != VEK_VENDOR_ID) {
         VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: Unsupported vendor id: %x\n\n", __func__,
@@ -40,7 +30,7 @@ int32_t jorsk_set_mac_type(jorsk_hw* hw) {
         return JORSK_FAIL_UNKNOWN_DEVICE;
     }
 
-    int32_t status = JORSK_SUCCESS;
+    jorsk_status status = JORSK_SUCCESS;
     if (const jorsk_mac_type type = TypeOf(hw->device_id); type != jorsk_mac_none) {
         hw->mac.type = type;
     } else {
@@ -53,6 +43,14 @@ int32_t jorsk_set_mac_type(jorsk_hw* hw) {
     return status;
 }
 
+void _VekJorskCopyIds(jorsk_hw* hw, const VEK_DEVICE_IDS& ids) {
+    hw->device_id = ids.DeviceId;
+    hw->vendor_id = ids.VendorId;
+    hw->subsystem_device_id = ids.SubsystemId;
+    hw->subsystem_vendor_id = ids.SubsystemVendorId;
+    hw->revision_id = ids.RevisionId;
+}
+
 VEK_MAC_TYPE _VekJorskGetMacTypeFromSharedCode(jorsk_hw* hw) {
     hw->mac.type = jorsk_mac_none;
     return hw->vendor_id == VEK_VENDOR_ID ? LookUpMacType(hw) : 0;
@@ -63,7 +61,9 @@ bool _VekJorskIsDeviceSupported(const PCI_DEVICE* header) {
 }
 
 VEK_MAC_TYPE _VekJorskGetMacTypeFromPci(const PCI_DEVICE* header) {
-    jorsk_hw hw = HardwareOf(*header);
+    jorsk_hw hw = {};
+    _VekJorskCopyIds(&hw, {header->VendorId, header->DeviceId, header->SubsystemVendorId,
+                           header->SubsystemId, header->RevisionId});
     return LookUpMacType(&hw);
 }
 
@@ -73,7 +73,7 @@ bool _VekJorskSetMacTypeFromDeviceIds(VEK_ADAPTER_STRUCTURE* adapter) {
         VekDebugPrint(VEK_TRACE_MEMORY, "jorsk_hw mem allocation failed!");
         return false;
     }
-    *hw = HardwareOf(_VekHeaderFromIds(adapter->Ids));
+    _VekJorskCopyIds(hw, adapter->Ids);
     adapter->MacType = _VekJorskGetMacTypeFromSharedCode(hw);
     VekFreeMemory(hw);
     return adapter->MacType != 0;

@@ -1,6 +1,7 @@
 // The switch module's entry in the registry.
 #include "module6/module6.h"
 
+#include "module6/jorsk_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekJorskIsDeviceSupported,
     .GetMacType = _VekJorskGetMacTypeFromPci,
     .OnlyMacType = 0,
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekJorskInitializeAdapter,
     .Names = &VEK_JORSK_NAME_TABLE,
 };
 

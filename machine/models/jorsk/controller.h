@@ -1,0 +1,69 @@
+// What the topics of the switch's model share.
+#pragma once
+#include <cstdint>
+
+#include "machine/kit/controller.h"
+#include "machine/models/jorsk/jorsk_model.h"
+
+namespace jorsk_model {
+
+using namespace kit;
+
+// The hardware numbers its registers by words, the kit by bytes.
+constexpr uint32_t Word(uint32_t number) { return 4 * number; }
+
+// The switch's own registers lie behind the function's; a topic lists them as Shared.
+constexpr uint32_t SWITCH_REGISTERS = 0x1000;
+constexpr uint32_t SwitchWord(uint32_t number) { return JorskModelSwitchRegister(number); }
+
+constexpr uint32_t EXTENDED_CONTROL = Word(1);
+constexpr uint32_t EXTENDED_CONTROL_LOOPBACK = Bit(2);
+
+constexpr uint32_t DMA_CONTROL = Word(0x20C3);
+constexpr uint32_t DMA_CONTROL_RESET = Bit(29);
+constexpr uint32_t DMA_CONTROL_RECEIVE_BUSY = Bit(7);
+constexpr uint32_t DMA_CONTROL_RECEIVE = Bit(4);
+constexpr uint32_t DMA_CONTROL_TRANSMIT_BUSY = Bit(3);
+constexpr uint32_t DMA_CONTROL_TRANSMIT = Bit(0);
+
+constexpr uint32_t QUEUES = 256;
+constexpr uint32_t QUEUE_STRIDE = Word(64);
+constexpr uint32_t RECEIVE_QUEUES = Word(0x4000);
+constexpr uint32_t TRANSMIT_QUEUES = Word(0x8000);
+
+constexpr uint32_t VIRTUAL_FUNCTIONS = 64;
+
+// From the settings.
+struct ENDPOINT {
+    bool MayUseSwitch = false;
+    bool IsTestPlatform = false;
+    uint32_t VirtualFunctions = 0;
+
+    // Of a virtual function.
+    FUNCTION* Parent = nullptr;  // null: there is none, and so no queue or mailbox
+    uint32_t Index = 0;
+};
+
+inline ENDPOINT& EndpointOf(FUNCTION& function) { return function.State.Of<ENDPOINT>(); }
+
+// ---- configuration.cpp
+
+void DefineConfiguration(FUNCTION& function, bool is_physical);
+bool ReadConfiguration(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t* value);
+void ConfigurationWritten(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t value);
+bool IsMsixEnabled(const FUNCTION& function);
+
+// ---- mailboxes.cpp
+
+constexpr uint32_t MAILBOX_INTERRUPT_OFF = Bit(6);
+constexpr uint32_t MAILBOX_INTERRUPT_ON = Bit(5);  // reads as the state
+constexpr uint32_t MAILBOX_PEER_ACKNOWLEDGED = Bit(4);
+constexpr uint32_t MAILBOX_PEER_REQUESTED = Bit(3);
+constexpr uint32_t MAILBOX_ACKNOWLEDGE = Bit(2);
+constexpr uint32_t MAILBOX_REQUEST = Bit(1);
+
+// What a write to a mailbox's control register does on the writer's side, and on the other.
+void ControlMailbox(FUNCTION& function, uint32_t control, uint32_t value);
+void SignalMailbox(FUNCTION& peer, uint32_t control, uint32_t value);
+
+}  // namespace jorsk_model

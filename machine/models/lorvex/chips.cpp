@@ -11,6 +11,7 @@ extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
 extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic;
+extern const TOPIC kMailboxTopic, kVirtualFunctionTopic, kSecurityTopic, kBypassTopic, kSensorsTopic;
 extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
 extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
 extern const TOPIC kFirmwareServicesTopic, kTokenTopic, kInternalPhyTopic, kSidebandCommandTopic;
@@ -55,6 +56,11 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(8), &kSidebandCommandTopic},
     {Types(8), &kM88PhyTopic},
     {Types(7, 8), &kCagePhyTopic},
+    {Types(2), &kSensorsTopic},
+    {Types(2, 4), &kBypassTopic},
+    {PORTS & ~Types(1), &kSecurityTopic},
+    {PORTS & ~Types(1), &kMailboxTopic},
+    {Types(3, 5, 9, 10, 11), &kVirtualFunctionTopic},
     {Types(1), &kLinkModesOfV128Topic},
     {Types(2), &kLinkModesOfV129Topic},
     {PORTS & ~Types(1), &kFlowFilterTopic},

@@ -53,5 +53,5 @@ const MACHINE_MODEL kLorvexModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "words page phy phy_address",
+    .Settings = "words page port vf phy phy_address",
 };

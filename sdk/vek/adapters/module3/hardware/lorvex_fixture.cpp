@@ -3,6 +3,17 @@
 #include <gtest/gtest.h>
 
 #include "machine/models/lorvex/lorvex_model.h"
+#include "module3/hardware/lorvex_api.h"
+
+namespace {
+
+lorvex_hw* MadeReady(lorvex_hw* hw) {
+    EXPECT_EQ(lorvex_init_shared_code(hw), LORVEX_SUCCESS);
+    EXPECT_EQ(lorvex_init_eeprom_params(hw), LORVEX_SUCCESS);
+    return hw;
+}
+
+}  // namespace
 
 LORVEX_BENCH::LORVEX_BENCH(const std::string& settings, const std::string& others)
     : BARE_ADAPTER("adapter 0:3:0.0 lorvex " + settings + "\n" + others) {
@@ -42,4 +53,18 @@ lorvex_hw* LORVEX_BENCH::NewHw(VEK_ADAPTER_HANDLE handle) {
     hw->phy.smartspeed_mode = 2;
     EXPECT_EQ(lorvex_set_mac_type(hw), LORVEX_SUCCESS);
     return hw;
+}
+
+LORVEX_READY_BENCH::LORVEX_READY_BENCH(const std::string& settings, const std::string& others)
+    : LORVEX_BENCH(settings, others) {
+    MadeReady(Hw);
+}
+
+LORVEX_READY_BENCH::LORVEX_READY_BENCH(uint16_t device_id, const std::string& settings)
+    : LORVEX_BENCH(device_id, settings) {
+    MadeReady(Hw);
+}
+
+lorvex_hw* LORVEX_READY_BENCH::AttachReadyHw(const char* place) {
+    return MadeReady(AttachHw(place));
 }

@@ -35,3 +35,11 @@ private:
 
     std::deque<lorvex_hw> records_;
 };
+
+// The same with the generation's tables of operations filled and the EEPROM measured.
+struct LORVEX_READY_BENCH : LORVEX_BENCH {
+    explicit LORVEX_READY_BENCH(const std::string& settings, const std::string& others = "");
+    explicit LORVEX_READY_BENCH(uint16_t device_id, const std::string& settings = "");
+
+    lorvex_hw* AttachReadyHw(const char* place);
+};

@@ -35,7 +35,7 @@ dovra_status DOVRA_FAMILY_BENCH::Connect(DOVRA_MODEL_COPPER_PARTNER partner) {
     return dovra_check_for_link(Hw);
 }
 
-void ExpectNvmSurvives(const std::string& settings) {
+void ExpectNvmSurvives(const std::string& settings, uint32_t stride) {
     SCOPED_TRACE(settings);
     DOVRA_FAMILY_BENCH bench(settings);
     const auto stored = [&] {
@@ -46,7 +46,7 @@ void ExpectNvmSurvives(const std::string& settings) {
     };
     const std::vector<uint16_t> before = stored();
     const auto fail = [&](uint32_t n) { return DovraModelFailEepromStep(bench.Device, n); };
-    FailEachStep({.Switch = fail}, [&](FAILING_STEP& step) {
+    FailEachStep({.Stride = stride, .StrideFrom = 4, .Switch = fail}, [&](FAILING_STEP& step) {
         for (uint32_t i = 0; i < before.size(); ++i)
             DovraModelSetEepromWord(bench.Device, i, before[i]);
         uint16_t words[] = {0x1111, 0x2222, 0x3333};

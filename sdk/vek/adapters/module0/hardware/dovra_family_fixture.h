@@ -33,4 +33,5 @@ struct DOVRA_FAMILY_BENCH : DOVRA_BENCH {
 
 // Writes words across a page's end and updates the checksum while each step of the NVM fails in
 // turn. The failure must be reported, other words stay, and no lock stays taken.
-void ExpectNvmSurvives(const std::string& settings);
+// `stride` thins out the steps behind those of the write.
+void ExpectNvmSurvives(const std::string& settings, uint32_t stride = 1);

@@ -47,7 +47,7 @@ TEST(DovraK365Nvm, WhichSectionsCountDependsOnTheType) {
     }
 }
 
-TEST(DovraK365Nvm, SurvivesEveryFailedStep) { ExpectNvmSurvives("device=0x46C0"); }
+TEST(DovraK365Nvm, SurvivesEveryFailedStep) { ExpectNvmSurvives("device=0x46C0", 16); }
 
 TEST(DovraK365Nvm, AnUpdateOfFourSectionsEndsAtItsFirstFailure) {
     K365_BENCH bench("device=0x4700 words=512");

@@ -24,7 +24,8 @@ std::vector<uint8_t> FactoryVpd(uint32_t pep) {
     using namespace std::string_literals;
     std::string digits = std::to_string(pep);
     digits.resize(2);
-    const std::string entries = "PN\5H6401"s + "EC\2A0" + "VP\2" + digits;
+    std::string entries = "PN\5H6401EC\2A0VP\2";
+    entries += digits;
     const std::string identifier = "\x82\5\0JOR64"s;
     const std::string read_only = "\x90"s + static_cast<char>(entries.size()) + '\0' + entries;
     const std::string text = identifier + read_only + "\x78";

@@ -10,7 +10,7 @@ extern const TOPIC kMacTopic, kMacOfV128Topic, kMacFromV129Topic;
 extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
 extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic;
 extern const TOPIC kHostInterfaceTopic;
-extern const TOPIC kLinkStatusTopic;
+extern const TOPIC kLinkStatusTopic, kInterruptTopic;
 extern const TOPIC kMailboxTopic, kVirtualFunctionTopic, kSecurityTopic, kBypassTopic, kSensorsTopic;
 extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
 extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
@@ -44,6 +44,7 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {PORTS & ~Types(8), &kSemaphoreTopic},
     {Types(8), &kMovedSemaphoreTopic},
     {PORTS, &kHostInterfaceTopic},
+    {PORTS, &kInterruptTopic},
     {PORTS, &kLinkStatusTopic},
     {PORTS, &kMdioTopic},
     {PORTS, &kCopperPhyTopic},
@@ -107,7 +108,8 @@ const LORVEX_CHIP* FindChip(uint16_t device_id) {
         if (row.Types & Bit(type)) chip.TopicList.push_back(row.Topic);
     }
     chip.Name = "lorvex";
-    chip.RegisterSpace = type >= 6 && !IsVirtual(type) ? 0x4'0000 : 0x2'0000;
+    chip.RegisterSpace = type >= 6 || IsVirtual(type) ? 0x4'0000 : 0x2'0000;
+    chip.InterruptTableSize = 0x4000;
     chip.Topics = chip.TopicList;
     chip.Type = type;
     return &chip;

@@ -46,6 +46,18 @@ inline PORT& PortOf(FUNCTION& function) { return function.State.Of<PORT>(); }
 // As the link status register tells it: PORT::Link, unless a test has set another.
 uint32_t LinkSpeed(FUNCTION& function);
 
+// loopbacks.cpp: what the port sends comes back to it and does not reach the wire.
+bool IsLooped(FUNCTION& function);
+
+// interrupts.cpp: bits of the cause register; the host is interrupted for those that are unmasked.
+void RaiseCauses(FUNCTION& function, uint32_t causes);
+
+// counters.cpp. Frames are without their check sequence.
+void CountSent(FUNCTION& function, std::span<const uint8_t> frame, uint32_t queue);
+void CountReceived(FUNCTION& function, std::span<const uint8_t> frame, uint32_t queue);
+enum class LOSS { FILTERED, NO_DESCRIPTOR, BAD_CHECK_SEQUENCE, TOO_LONG };
+void CountLost(FUNCTION& function, std::span<const uint8_t> frame, LOSS reason);
+
 // ---- The NVM: the serial EEPROM of types 1 and 2, else the shadow RAM. Word numbers wrap.
 
 uint32_t NvmWords(FUNCTION& function);

@@ -7,6 +7,10 @@ namespace lorvex_model {
 namespace {
 
 constexpr uint32_t REGISTER_RESOURCE = 0;
+constexpr uint32_t PORT_RESOURCE = 2;
+constexpr uint32_t INTERRUPT_TABLE_RESOURCE = 3;
+
+constexpr uint32_t PORT_COUNT = 32;
 
 constexpr uint32_t MSI_X_CONTROL_OF_V128 = 0x62;
 constexpr uint32_t VECTORS_OF_V128 = 18;
@@ -17,7 +21,11 @@ void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
     MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        function.Chip->RegisterSpace);
+    MachineAddResource(device, PORT_RESOURCE, MACHINE_RESOURCE_KIND::PORTS, PORT_COUNT);
+    MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
+                       function.Chip->InterruptTableSize);
     MachineAddUsualCapabilities(device);
+    if (TypeOf(function) >= 4) MachineAddRegisterWindow(device);
     if (TypeOf(function) == 1) {
         MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);
     }
@@ -33,12 +41,22 @@ MACHINE_DEVICE* Create(const char* settings) {
 }
 
 uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes) {
-    return HostRead(FunctionOf(device), offset, bytes);
+    FUNCTION& function = FunctionOf(device);
+    if (resource == PORT_RESOURCE) return HostReadPorts(function, offset, bytes);
+    if (resource == INTERRUPT_TABLE_RESOURCE) {
+        return MachineLoad(function.InterruptTable, offset, bytes);
+    }
+    return HostRead(function, offset, bytes);
 }
 
 void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes,
            uint64_t value) {
-    HostWrite(FunctionOf(device), offset, bytes, value);
+    FUNCTION& function = FunctionOf(device);
+    if (resource == PORT_RESOURCE) return HostWritePorts(function, offset, bytes, value);
+    if (resource == INTERRUPT_TABLE_RESOURCE) {
+        return MachineStore(function.InterruptTable, offset, bytes, value);
+    }
+    HostWrite(function, offset, bytes, value);
 }
 
 }  // namespace

@@ -13,7 +13,6 @@ constexpr uint32_t STATUS_MASTER_ENABLED = Bit(19);
 constexpr BITS STATUS_FUNCTION = {3, 2};
 
 constexpr uint32_t LED_CONTROL = 0x200;
-constexpr uint32_t INTERRUPT_CAUSE = 0x800;
 constexpr uint32_t RECEIVE_BUFFER_SIZE = 0x3C00;
 constexpr uint32_t TRANSMIT_BUFFER_SIZE = 0xCC00;
 constexpr uint32_t BUFFER_SIZE_BITS = 0xF'FC00;
@@ -82,7 +81,6 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = CONTROL, .Write = WriteControl},
     {.Offset = STATUS, .ReadOnly = ALL_BITS, .Read = ReadStatus},
     {.Offset = PINS, .Read = ReadPins, .Write = WritePins},
-    {.Offset = INTERRUPT_CAUSE, .ClearOnRead = ALL_BITS, .ClearOnOne = ALL_BITS},
     {.Offset = MANAGEMENT_CONTROL, .Shared = true},  // the firmware's: it outlasts a reset
     RingBases(0x1000, 64),
     Counters(0x1030, 16, 0x40),

@@ -25,6 +25,14 @@ bool LookUpMacType(const PCI_DEVICE& header, VEK_MAC_TYPE* type) {
 
 }  // namespace
 
+VEK_LORVEX_ADAPTER_INTERFACE* _VekLorvexInterface(VEK_ADAPTER_HANDLE handle) {
+    return static_cast<VEK_LORVEX_ADAPTER_INTERFACE*>(handle->PrivateData);
+}
+
+lorvex_hw* _VekLorvexHw(VEK_ADAPTER_HANDLE handle) {
+    return static_cast<lorvex_hw*>(handle->PrivateData);
+}
+
 bool _VekLorvexIsDeviceSupported(const PCI_DEVICE* header) {
     return _VekLorvexGetMacTypeFromPci(header) != 0;
 }

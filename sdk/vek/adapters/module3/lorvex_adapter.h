@@ -37,6 +37,15 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     VEK_LORVEX_STATISTICS Statistics;
 };
 
+// The caller has validated the handle. Null after an opening that failed early.
+VEK_LORVEX_ADAPTER_INTERFACE* _VekLorvexInterface(VEK_ADAPTER_HANDLE handle);
+lorvex_hw* _VekLorvexHw(VEK_ADAPTER_HANDLE handle);
+
+// For the operations that hand on the hardware code's result as it is: only 0 is success.
+constexpr VEK_STATUS _VekLorvexPassOn(lorvex_status status) {
+    return VEK_STATUS{static_cast<uint32_t>(status)};
+}
+
 // From the IDs in `hw`, whose mac.type it sets; 0 for a device of another family.
 VEK_MAC_TYPE _VekLorvexGetMacTypeFromSharedCode(lorvex_hw* hw);
 // Stores the MAC type that the adapter's IDs give; false when there is none.

@@ -1,6 +1,7 @@
 // The 10 GbE module's entry in the registry.
 #include "module3/module3.h"
 
+#include "module3/lorvex_opening.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekLorvexIsDeviceSupported,
     .GetMacType = _VekLorvexGetMacTypeFromPci,
     .OnlyMacType = 0,
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekLorvexInitializeAdapter,
     .Names = &VEK_LORVEX_NAME_TABLE,
 };
 

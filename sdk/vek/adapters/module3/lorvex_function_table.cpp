@@ -1,0 +1,142 @@
+#include "module3/lorvex_function_table.h"
+
+#include "adapter.h"
+#include "module3/link/lorvex_link_control.h"
+#include "module3/lorvex_adapter.h"
+#include "module3/lorvex_life_cycle.h"
+#include "module3/lorvex_opening.h"
+#include "module3/lorvex_register_access.h"
+#include "module3/phy/lorvex_phy_access.h"
+#include "pci/pci_services.h"
+#include "registers/register_paths.h"
+#include "storage/flash_generic.h"
+#include "traffic/transmit_buffers.h"
+#include "vek/pci_ids.h"
+
+// Where a slot is named twice, the later line is the exception to the earlier one.
+void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
+    VEK_ADAPTER_FUNCTION_TABLE* table = &handle->Table;
+    const VEK_MAC_TYPE type = handle->MacType;
+    const uint16_t device = handle->Ids.DeviceId;
+
+    // ---- Life cycle
+    table->FillFunctionTable = _VekLorvexFillFunctionTable;
+    table->InitializeAdapter = _VekLorvexInitializeAdapter;
+    table->ReleaseAdapter = _VekLorvexReleaseAdapter;
+    table->StartAdapter = VekLorvexStartAdapter;
+    table->StopAdapter = _VekLorvexStopAdapter;
+    table->ResetAdapter = _VekLorvexResetAdapter;
+    if (_VekLorvexIsVfDeviceId(device)) table->ResetAdapter = _VekLorvexVfResetAdapter;
+    table->ResetPhy = _VekLorvexResetPhy;
+    table->SetInterrupts = _VekLorvexSetInterrupts;
+
+    // ---- Registers
+    table->SetRegisterAccessMethod = _VekLorvexSetRegisterAccessMethod;
+    table->GetRegisterBaseAddress = _VekLorvexGetRegisterBaseAddress;
+    table->GetIoBaseAddress = _VekLorvexGetIoBaseAddress;
+    table->GetAuxiliaryRegionSize = _VekLorvexGetAuxiliaryRegionSize;
+    table->ReadAuxiliaryRegister32 = _VekReadAuxiliaryRegister32;
+    table->WriteAuxiliaryRegister32 = _VekWriteAuxiliaryRegister32;
+    table->GetMsixInformation = _VekGenericGetMsixInformation;
+    table->GetMsiCapability = _VekGenericGetMsiCapability;
+    table->ReadMacRegister32 = _VekLorvexReadMacRegister32;
+    table->WriteMacRegister32 = _VekLorvexWriteMacRegister32;
+    const VEK_INIT_FLAGS path =
+        flags & (VEK_INIT_REGISTERS_BY_PORTS | VEK_INIT_REGISTERS_BY_CONFIG_SPACE);
+    if (path == VEK_INIT_REGISTERS_BY_PORTS) {
+        table->ReadMacRegister32 = _VekLorvexReadMacRegister32ViaIo;
+        table->WriteMacRegister32 = _VekLorvexWriteMacRegister32ViaIo;
+    }
+    if (path == VEK_INIT_REGISTERS_BY_CONFIG_SPACE && type >= VEK_MAC_V344) {
+        VekDebugPrint(VEK_TRACE_INIT,
+                      "Access to the CSR via PCI I/O Configuration Space - enabled\n");
+        table->ReadMacRegister32 = _VekReadMacRegister32ThroughConfig;
+        table->WriteMacRegister32 = _VekWriteMacRegister32ThroughConfig;
+        // TO COME: TestCsrAccessViaPciIo
+    }
+
+    // ---- PHY, I2C, analog core and sideband
+    table->GetPhyType = _VekLorvexGetPhyType;
+    table->GetPhyAddress = _VekLorvexGetPhyAddress;
+    table->SetPhyAddress = _VekLorvexSetPhyAddress;
+    table->GetPhyId = _VekLorvexGetPhyId;
+    table->ReadPhyRegister16 = _VekLorvexReadPhyRegister16;
+    table->WritePhyRegister16 = _VekLorvexWritePhyRegister16;
+    table->ReadPhyRegister16Ex = _VekLorvexReadPhyRegister16Ex;
+    table->WritePhyRegister16Ex = _VekLorvexWritePhyRegister16Ex;
+    table->GetExternalPhyFirmwareVersion = _VekLorvexGetExternalPhyFirmwareVersion;
+    table->ReadI2CEeprom8 = _VekLorvexReadI2CEeprom8;
+    table->WriteI2CEeprom8 = _VekLorvexWriteI2CEeprom8;
+    table->ReadI2CByte = _VekLorvexReadI2CByte;
+    table->WriteI2CByte = _VekLorvexWriteI2CByte;
+    table->ReadI2CCombined = _VekLorvexReadI2CCombined;
+    table->WriteI2CCombined = _VekLorvexWriteI2CCombined;
+    table->ReadI2CBlock = _VekLorvexReadI2CBlock;
+    table->WriteI2CBlock = _VekLorvexWriteI2CBlock;
+    if (type == VEK_MAC_V345EM_X || type == VEK_MAC_V345EM_A) {
+        table->ReadSbMvrxRegister = _VekLorvexReadSbMvrxRegister;
+        table->WriteSbMvrxRegister = _VekLorvexWriteSbMvrxRegister;
+    }
+
+    // ---- Link
+
+    // ---- Identification, statistics and health
+
+    // ---- Rings, transmitting and receiving
+    table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
+
+    // ---- The first generation's revision 0
+
+    // ---- Packet buffers, filters, security, time stamps and wake-up
+
+    // ---- Virtual functions
+
+    // ---- EEPROM and MAC addresses
+    table->VerifyNvm = VekGenericVerifyNvm;
+    table->VerifyNvmModule = _VekGenericVerifyNvmModule;
+
+    // ---- Flash
+    table->GetFlashName = nullptr;
+    table->GetFlashSectorSize = nullptr;
+    table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
+    table->EraseFlashImage = _VekSerialFlashEraseEntireFlashImage;
+    table->EraseFlashRegion = _VekSerialFlashEraseRegion;
+    table->WriteFlashImage = _VekGenericWriteFlashImage;
+    table->WriteFlashImageEx = _VekGenericWriteFlashImageEx;
+    table->WriteFlashRegion = _VekGenericWriteFlashRegion;
+    table->VerifyFlash = _VekGenericVerifyFlash;
+    if (type < VEK_MAC_V344) {
+        table->ReadFlash32 = _VekMemReadFlash32;
+        table->ReadFlash16 = _VekMemReadFlash16;
+        table->ReadFlash8 = _VekMemReadFlash8;
+        table->WriteFlash32 = _VekMemWriteFlash32;
+        table->WriteFlash16 = _VekMemWriteFlash16;
+        table->WriteFlash8 = _VekMemWriteFlash8;
+    } else {
+        table->ReadFlash32 = _VekMemReadFlash32Owned;
+        table->ReadFlash16 = _VekMemReadFlash16Owned;
+        table->ReadFlash8 = _VekMemReadFlash8Owned;
+        table->WriteFlash32 = _VekMemWriteFlash32Owned;
+        table->WriteFlash16 = _VekMemWriteFlash16Owned;
+        table->WriteFlash8 = _VekMemWriteFlash8Owned;
+        table->ReadFlashImage = VekMemReadFlashImageWithSemaphore;
+    }
+    if (VekIsDriverlessMode() && !VekIsMapToUserEnabled() && type < VEK_MAC_V345 &&
+        handle->BaseDriverIndex < 0) {
+        table->ReadFlash32 = _VekSerialFlashRead32;
+        table->ReadFlash16 = _VekSerialFlashRead16;
+        table->ReadFlash8 = _VekSerialFlashRead8;
+        table->WriteFlash32 = _VekSerialFlashWrite32;
+        table->WriteFlash16 = _VekSerialFlashWrite16;
+        table->WriteFlash8 = _VekSerialFlashWrite8;
+    }
+    if (type >= VEK_MAC_V345) table->WriteSharedFlashImageEx = _VekGenericWriteFlashImageEx;
+
+    // ---- External PHYs
+    if (device == VEK_DEVICE_V345X_P1 || device == VEK_DEVICE_V345A_P2) {
+        table->AcquirePhyFlashOwnership = _VekLorvexAcquirePhyFlashOwnership;
+        table->ReleasePhyFlashOwnership = _VekLorvexReleasePhyFlashOwnership;
+    }
+
+    // ---- Bypass
+}

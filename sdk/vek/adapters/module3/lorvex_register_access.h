@@ -1,0 +1,31 @@
+// The ways to a 10 GbE controller's registers: the mapped window and the pair of I/O ports.
+// The caller has validated the handle.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+constexpr uint32_t LORVEX_AUXILIARY_REGION_SIZE = 0x4000;
+
+uint32_t _VekLorvexGetRegisterWindowSize(VEK_ADAPTER_HANDLE handle);  // bytes
+
+// VEK_INVALID_MAC_REGISTER unless all four bytes lie in the window, and it is mapped.
+VEK_STATUS _VekLorvexReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);
+VEK_STATUS _VekLorvexWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
+// VEK_IO_FAILURE without I/O ports.
+VEK_STATUS _VekLorvexReadMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                            uint32_t* value);
+VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                             uint32_t value);
+
+// One read and one write by the adapter's present way; the result is the write's.
+VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
+                                    uint32_t set);
+
+// Method 1 is the I/O ports. The flash has no such way, but the registers' is changed all the same.
+VEK_STATUS _VekLorvexSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t register_method,
+                                             uint32_t flash_method);
+void* _VekLorvexGetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address);
+uint64_t _VekLorvexGetIoBaseAddress(VEK_ADAPTER_HANDLE handle);
+uint32_t _VekLorvexGetAuxiliaryRegionSize(VEK_ADAPTER_HANDLE handle);

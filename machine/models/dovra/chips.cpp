@@ -7,6 +7,7 @@
 namespace dovra_model {
 
 extern const TOPIC kMacTopic;
+extern const TOPIC kInterruptTopic;
 extern const TOPIC kControlAliasTopic;
 extern const TOPIC kFirmwareTopic;
 extern const TOPIC kFirmwareNoticeTopic;
@@ -53,6 +54,7 @@ struct TOPIC_OF_TYPES {
 constexpr TOPIC_OF_TYPES kTopics[] = {
     {31, 32, &kShadowRamTopic},
     {1, 32, &kMacTopic},
+    {1, 32, &kInterruptTopic},
     {6, 6, &kControlAliasTopic},
     {8, 8, &kControlAliasTopic},
     {1, 18, &kSerialEepromTopic},
@@ -63,7 +65,7 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {2, 2, &kMdioPinsTopic},
     {3, 32, &kMdioTopic},
     {3, 3, &kVlanFlawTopic},
-    {9, 12, &kPacketBufferSharesTopic},
+    {1, 26, &kPacketBufferSharesTopic},
     {13, 14, &kSecondSemaphoreTopic},
     {15, 17, &kWordWriteTopic},
     {13, 25, &kInterconnectTopic},

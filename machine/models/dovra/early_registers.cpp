@@ -13,7 +13,13 @@ constexpr BITS RECEIVE_SHARE = {9, 0};
 constexpr uint32_t ODD_VLAN_ENTRIES = 0x5604;
 constexpr uint32_t SECOND_SEMAPHORE = 0x5B58;
 
-uint32_t PacketBufferKb(const FUNCTION& function) { return IsType(function, 11, 12) ? 40 : 64; }
+uint32_t PacketBufferKb(const FUNCTION& function) {
+    if (TypeOf(function) <= 10) return 64;
+    if (IsType(function, 11, 12) || IsType(function, 16, 17)) return 40;
+    if (TypeOf(function) == 15 || IsType(function, 22, 25)) return 32;
+    if (IsType(function, 20, 21)) return 24;
+    return TypeOf(function) == 19 ? 20 : 48;
+}
 
 uint32_t ReadShares(FUNCTION& function, uint32_t offset) {
     const uint32_t receive = RECEIVE_SHARE.Of(Cell(function, offset));

@@ -23,9 +23,6 @@ constexpr uint32_t STATUS_FULL_DUPLEX = Bit(0);
 constexpr uint32_t EXTENDED_CONTROL = 0x18;
 constexpr uint32_t EXTENDED_CONTROL_RELOAD = Bit(13);
 
-constexpr uint32_t INTERRUPT_CAUSE = 0xC0;
-constexpr uint32_t INTERRUPT_MASK = 0xD0;
-constexpr uint32_t INTERRUPT_MASK_CLEAR = 0xD8;
 constexpr uint32_t CONFIGURATION = 0x1010;
 constexpr BITS CONFIGURATION_DONE = {21, 18};
 constexpr uint32_t FIRST_COUNTER = 0x4000;
@@ -81,16 +78,10 @@ void WriteExtendedControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (value & EXTENDED_CONTROL_RELOAD) LoadFromNvm(function);
 }
 
-void ClearInterruptMask(FUNCTION& function, uint32_t offset, uint32_t value) {
-    Cell(function, INTERRUPT_MASK) &= ~value;
-}
-
 constexpr REGISTER kRegisters[] = {
     {.Offset = CONTROL, .Read = ReadControl, .Write = WriteControl},
     {.Offset = STATUS, .ReadOnly = ~STATUS_WRITABLE, .Read = ReadStatus},
     {.Offset = EXTENDED_CONTROL, .Write = WriteExtendedControl},
-    {.Offset = INTERRUPT_CAUSE, .ClearOnRead = ALL_BITS, .ClearOnOne = ALL_BITS},
-    {.Offset = INTERRUPT_MASK_CLEAR, .Write = ClearInterruptMask},
     {.Offset = FIRST_COUNTER,
      .Count = (LAST_COUNTER - FIRST_COUNTER) / 4 + 1,
      .ReadOnly = ALL_BITS,

@@ -383,6 +383,11 @@ void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value
              {.Operation = MACHINE_MDIO_WRITE, .Phy = address, .Target = reg, .Data = value});
 }
 
+bool IsPhyInLoopback(FUNCTION& function) {
+    const uint16_t control = Stored(PhyOf(function), PHY_CONTROL);
+    return (control & (CONTROL_LOOPBACK | CONTROL_POWER_DOWN)) == CONTROL_LOOPBACK;
+}
+
 void SetPhyPower(FUNCTION& function, bool on) {
     DOVRA_MODEL_PHY_STATE& state = PhyOf(function).State;
     if (state != DOVRA_MODEL_PHY_STATE::SLOW)

@@ -31,6 +31,8 @@ uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg);
 void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value);
 // It comes back as after a reset.
 void SetPhyPower(FUNCTION& function, bool on);
+bool IsPhyInLoopback(FUNCTION& function);
+uint16_t InterconnectRegister(FUNCTION& function, uint32_t reg);
 
 inline MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function) {
     return function.State.Of<MACHINE_I2C_BUS>();

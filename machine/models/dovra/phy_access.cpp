@@ -185,6 +185,10 @@ constexpr REGISTER kMphy[] = {
 
 }  // namespace
 
+uint16_t InterconnectRegister(FUNCTION& function, uint32_t reg) {
+    return function.State.Of<INTERCONNECT_STATE>().Registers[reg];
+}
+
 extern const TOPIC kMdioTopic = {.Registers = kMdio};
 extern const TOPIC kI2cCommandTopic = {.Registers = kI2c};
 extern const TOPIC kInterconnectTopic = {.Registers = kInterconnect, .Reset = ResetInterconnect};

@@ -1,6 +1,7 @@
 // The 1 GbE module's entry in the registry.
 #include "module0/module0.h"
 
+#include "module0/k30x_adapter.h"
 #include "module_pattern.h"
 
 namespace {
@@ -10,7 +11,7 @@ constexpr VEK_FAMILY kFamily = {
     .IsDeviceSupported = _VekK30xIsDeviceSupported,
     .GetMacType = [](const PCI_DEVICE* header) { return _VekK30xGetMacIdFromPci(header, nullptr); },
     .OnlyMacType = 0,
-    .InitializeAdapter = nullptr,
+    .InitializeAdapter = _VekK30xInitializeAdapter,
     .Names = &VEK_K30X_NAME_TABLE,
 };
 

@@ -1,0 +1,194 @@
+#include "module0/k30x_function_table.h"
+
+#include "module0/k30x_adapter.h"
+#include "module0/k30x_identity.h"
+#include "module0/k30x_io_registers.h"
+#include "module0/k30x_life_cycle.h"
+#include "module0/k30x_packet_buffer_split.h"
+#include "module0/k30x_register_access.h"
+#include "module0/k30x_set_up.h"
+#include "module0/link/k30x_link_settings.h"
+#include "module0/module0.h"
+#include "module0/phy/k30x_phy.h"
+#include "pci/pci_services.h"
+#include "registers/register_paths.h"
+#include "storage/eeprom_generic.h"
+#include "storage/flash_generic.h"
+#include "storage/otp_generic.h"
+#include "traffic/transmit_buffers.h"
+
+namespace {
+
+using TABLE = VEK_ADAPTER_FUNCTION_TABLE;
+
+constexpr uint32_t kAccessWithoutFlash = 2;
+
+void FillLifeCycle(TABLE* table, uint16_t device_id) {
+    table->InitializeAdapter = _VekK30xInitializeAdapter;
+    table->ReleaseAdapter = _VekK30xReleaseAdapter;
+    table->StartAdapter = _VekK30xStartAdapter;
+    table->StopAdapter = _VekK30xStopAdapter;
+    table->ResetAdapter =
+        _VekK30xIsVirtualFunctionDeviceId(device_id) ? _VekK30xSkipReset : _VekK30xResetAdapter;
+    table->SetInterrupts = _VekK30xSetInterrupts;
+    table->FillFunctionTable = _VekK30xFillFunctionTable;
+    table->GetMaxFrameSize = _VekK30xGetMaxFrameSize;
+    table->InitializeCapabilities = _VekK30xInitializeCapabilities;
+}
+
+void FillRegisters(TABLE* table, VEK_MAC_TYPE index, VEK_INIT_FLAGS flags) {
+    table->SetRegisterAccessMethod = _VekK30xSetRegisterAccessMethod;
+    table->GetRegisterBaseAddress = _VekK30xGetRegisterBaseAddress;
+    table->ReadMacRegister32 = _VekK30xReadMacRegister32;
+    table->ReadMacRegister16 = nullptr;
+    table->ReadMacRegister8 = nullptr;
+    table->WriteMacRegister32 = _VekK30xWriteMacRegister32;
+    table->WriteMacRegister16 = nullptr;
+    table->WriteMacRegister8 = nullptr;
+    table->GetIoBaseAddress = _VekK30xGetIoBaseAddress;
+    table->ReadAuxiliaryRegister32 = _VekReadAuxiliaryRegister32;
+    table->WriteAuxiliaryRegister32 = _VekWriteAuxiliaryRegister32;
+    table->GetAuxiliaryRegionSize = _VekK30xGetAuxiliaryRegionSize;
+
+    const VEK_INIT_FLAGS path =
+        flags & (VEK_INIT_REGISTERS_BY_PORTS | VEK_INIT_REGISTERS_BY_CONFIG_SPACE);
+    if (path == VEK_INIT_REGISTERS_BY_PORTS) {
+        table->ReadMacRegister32 = _VekK30xReadMacRegisterIo32;
+        table->WriteMacRegister32 = _VekK30xWriteMacRegisterIo32;
+    } else if (path == VEK_INIT_REGISTERS_BY_CONFIG_SPACE &&
+               (K30xIsOneOf(index, K30X_ZWB2, K30X_ZWBD, K30X_ZWBR) || index >= K30X_K330)) {
+        VekDebugPrint(VEK_TRACE_INIT,
+                      "Access to the CSR via PCI I/O Configuration Space - enabled\n");
+        table->ReadMacRegister32 = _VekReadMacRegister32ThroughConfig;
+        table->WriteMacRegister32 = _VekWriteMacRegister32ThroughConfig;
+        table->TestCsrAccessViaPciIo = _VekK30xTestCsrAccessViaPciIo;
+    }
+}
+
+void FillIdentity(TABLE* table, VEK_MAC_TYPE index) {
+    table->ReadAdapterMacAddress = _VekK30xReadAdapterMacAddress;
+    table->ReadPbaString = _VekK30xReadPbaString;
+    table->GetPciExpressInfo = _VekK30xGetPciExpressInfo;
+    if (index == K30X_K366) table->ReadPciConfig = _VekK30xReadPciConfig;
+    if (index >= K30X_K361) table->GetMsiCapability = _VekGenericGetMsiCapability;
+    if (index == K30X_K364 || index >= K30X_K365) {
+        table->GetMsixInformation = _VekGenericGetMsixInformation;
+    }
+}
+
+void FillLink(TABLE* table) {
+    table->GetLinkSettings = _VekK30xGetLinkSettings;
+    table->GetAutoNegotiationAdvertisement = _VekK30xGetAutoNegotiationAdvertisement;
+    table->SetLinkSettingsOverride = _VekK30xSetLinkSettingsOverride;
+    table->GetLinkCapabilities = _VekK30xGetLinkCapabilities;
+    table->GetMediaType = _VekK30xGetMediaType;
+    table->GetSfpType = _VekK30xGetSfpType;
+}
+
+void FillPhy(TABLE* table, VEK_MAC_TYPE index) {
+    table->ResetPhy = _VekK30xResetPhy;
+    table->GetPhyAddress = _VekK30xGetPhyAddress;
+    table->SetPhyAddress = _VekK30xSetPhyAddress;
+    table->GetPhyId = _VekK30xGetPhyId;
+    table->ReadPhyRegister16 = _VekK30xReadPhyRegister16;
+    table->WritePhyRegister16 = _VekK30xWritePhyRegister16;
+    table->FilterPhyRegisterValue = _VekK30xFilterPhyRegisterValue;
+    table->ReadI2CEeprom8 = _VekK30xReadI2CEeprom8;
+    table->WriteI2CEeprom8 = _VekK30xWriteI2CEeprom8;
+}
+
+void FillTraffic(TABLE* table, VEK_MAC_TYPE index) {
+    table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
+}
+
+void FillEeprom(TABLE* table, VEK_MAC_TYPE index) {
+    if (index < K30X_K330) table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
+    table->GetInvmVersionString = nullptr;
+}
+
+void FillFlash(TABLE* table, VEK_MAC_TYPE index, bool by_ports) {
+    table->WriteFlashImage = _VekGenericWriteFlashImage;
+    table->GetFlashSectorSize = nullptr;
+    table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
+    if (index != K30X_K462) {
+        table->GetFlashName = nullptr;
+        table->VerifyFlash = _VekGenericVerifyFlash;
+    }
+    if (!by_ports) {
+        table->ReadFlash32 = _VekMemReadFlash32;
+        table->ReadFlash16 = _VekMemReadFlash16;
+        table->ReadFlash8 = _VekMemReadFlash8;
+        table->WriteFlash32 = _VekMemWriteFlash32;
+        table->WriteFlash16 = _VekMemWriteFlash16;
+        table->WriteFlash8 = _VekMemWriteFlash8;
+    }
+    if (index >= K30X_K365) {
+        table->EraseFlashRegion = _VekSerialFlashEraseRegion;
+    } else if (index < K30X_K301 && index != K30X_K300) {
+        table->EraseFlashImage = _VekParallelFlashEraseImage;
+        table->EraseFlashRegion = _VekEraseFlashRegionTimeoutStub;
+    } else if (!K30xIsChipset(index)) {
+        table->EraseFlashImage = _VekSerialFlashEraseEntireFlashImage;
+        table->EraseFlashRegion = _VekSerialFlashEraseRegion;
+    }
+    if (index == K30X_K390) {
+        table->WriteFlash32 = _VekSerialFlashWrite32;
+        table->WriteFlash16 = _VekSerialFlashWrite16;
+        table->WriteFlash8 = _VekSerialFlashWrite8;
+    }
+}
+
+void FillOtp(TABLE* table) {
+    table->GetOtpSize = _VekGetOtpSize;
+    table->ReadOtp = _VekReadOtp;
+    table->WriteOtp = _VekWriteOtp;
+    table->GetAvailableOtpSize = _VekGetAvailableOtpSize;
+}
+
+bool LacksFlash(VEK_ADAPTER_HANDLE handle) {
+    if (handle->MacType == K30X_K461) return VekGetFlashAccessMode(handle) == kAccessWithoutFlash;
+    return K30xIsOneOf(handle->MacType, K30X_K476, K30X_K462);
+}
+
+void RemoveFlash(TABLE* table, VEK_MAC_TYPE index) {
+    table->IsFlashModuleSupported = nullptr;
+    table->GetFlashModuleSize = nullptr;
+    table->ReadFlash32 = nullptr;
+    table->ReadFlash16 = nullptr;
+    table->ReadFlash8 = nullptr;
+    table->ReadFlashModule = nullptr;
+    table->FlashWriteEnable = nullptr;
+    table->FlashWriteDisable = nullptr;
+    table->WriteFlash32 = nullptr;
+    table->WriteFlash16 = nullptr;
+    table->WriteFlash8 = nullptr;
+    table->EraseFlashImage = nullptr;
+    table->EraseFlashRegion = nullptr;
+    table->UpdateFlashModule = nullptr;
+    table->WriteFlashImage = nullptr;
+    table->WriteFlashRegion = nullptr;
+    table->WriteSharedFlashImageEx = nullptr;
+    table->VerifyFlash = nullptr;
+    if (index != K30X_K476) table->GetNvmVersionString = nullptr;
+}
+
+}  // namespace
+
+void _VekK30xFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t flags) {
+    TABLE* table = &handle->Table;
+    const VEK_MAC_TYPE index = handle->MacType;
+    FillLifeCycle(table, handle->Ids.DeviceId);
+    FillRegisters(table, index, flags);
+    FillIdentity(table, index);
+    FillLink(table);
+    FillPhy(table, index);
+
+    FillTraffic(table, index);
+
+    FillEeprom(table, index);
+    const bool flash_by_ports =
+        (flags & VEK_INIT_FLASH_BY_PORTS) != 0 || (index == K30X_K304 && handle->PciXMode == 1);
+    FillFlash(table, index, flash_by_ports);
+    if (index >= K30X_K461 && (flags & VEK_INIT_SHADOW_RAM) != 0) FillOtp(table);
+    if (LacksFlash(handle)) RemoveFlash(table, index);
+}

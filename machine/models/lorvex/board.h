@@ -22,6 +22,11 @@ MACHINE_MDIO_PHY& PhyOf(FUNCTION& function);
 // What phy= says, else `usual`; 0 is no PHY.
 uint32_t PhyIdentifier(const FUNCTION& function, uint32_t usual);
 
+// ---- The analog core of types 1 and 2, and this port's internal PHY on types 7 and 8
+
+uint8_t AnalogRegister(FUNCTION& function, uint32_t bus, uint8_t number);
+uint32_t SidebandRegister(FUNCTION& function, uint32_t target, uint32_t address);
+
 // ---- I2C
 
 // With this port's module on it. The two ports of the QSFP+ board and of the V345X's SFP+ board

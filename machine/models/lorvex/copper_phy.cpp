@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "machine/models/lorvex/board.h"
+#include "machine/parts/wire.h"
 
 namespace lorvex_model {
 namespace {
@@ -13,6 +14,8 @@ constexpr uint32_t ID_HIGH = MachinePhyPlace(1, 2);
 constexpr uint32_t ID_LOW = MachinePhyPlace(1, 3);
 constexpr uint32_t SPEED_ABILITY = MachinePhyPlace(1, 4);
 constexpr uint32_t EXTENDED_ABILITY = MachinePhyPlace(1, 11);
+constexpr uint32_t PMA_PROVISIONING = MachinePhyPlace(1, 0xE400);
+constexpr uint16_t EXTERNAL_LOOPBACK = Bit(15);  // without it a PHY does not link with itself
 constexpr uint32_t XS_CONTROL = MachinePhyPlace(4, 0);
 constexpr uint16_t XS_RESET = Bit(15);
 constexpr uint32_t AUTONEG_CONTROL = MachinePhyPlace(7, 0);
@@ -29,6 +32,10 @@ constexpr uint32_t TNX_NEXT_PAGE = MachinePhyPlace(7, 0x17);
 constexpr uint32_t CONTROL_10G = MachinePhyPlace(7, 0x20);
 constexpr uint32_t PROVISIONING = MachinePhyPlace(7, 0xC400);
 constexpr uint32_t NEGOTIATED_SPEED = MachinePhyPlace(7, 0xC800);
+constexpr uint32_t CONNECTION = MachinePhyPlace(7, 0xC810);
+constexpr BITS CONNECTION_STATE = {13, 9};
+constexpr uint32_t STATE_NEGOTIATING = 2;
+constexpr uint32_t STATE_CONNECTED = 4;
 constexpr uint32_t PARTNER_SPEEDS = MachinePhyPlace(7, 0xE820);
 constexpr uint16_t PARTNER_1G = Bit(15);
 constexpr uint32_t VENDOR_CONTROL = MachinePhyPlace(30, 0);
@@ -65,6 +72,10 @@ constexpr MACHINE_PHY_RULE kRules[] = {
     {.Place = ID_LOW, .ReadOnly = 0xFFFF},
     {.Place = SPEED_ABILITY, .ReadOnly = 0xFFFF},
     {.Place = EXTENDED_ABILITY, .ReadOnly = 0xFFFF},
+    {.Place = MachinePhyPlace(3, 0xE810), .ReadOnly = 0xFFFF, .ClearOnRead = 0xFFFF},  // counters
+    {.Place = MachinePhyPlace(3, 0xE811), .ReadOnly = 0xFFFF, .ClearOnRead = 0xFFFF},
+    {.Place = MachinePhyPlace(3, 0xE820), .ReadOnly = 0xFFFF, .ClearOnRead = 0xFFFF},
+    {.Place = MachinePhyPlace(3, 0xE821), .ReadOnly = 0xFFFF, .ClearOnRead = 0xFFFF},
     {.Place = XS_CONTROL, .SelfClearing = XS_RESET},
     {.Place = AUTONEG_CONTROL, .SelfClearing = AUTONEG_RESTART},
 };
@@ -134,6 +145,12 @@ uint16_t ReadPhy(MACHINE_MDIO_PHY* phy, uint32_t place) {
                    PAGE_PAUSE.With(far_end.AsymmetricPause << 1 | far_end.SymmetricPause);
         case NEGOTIATED_SPEED:
             return speed ? speed->Code : 0;
+        case CONNECTION: {
+            const bool plugged = MachinePeer(function.Device) == function.Device;
+            const bool external = phy->Registers[PMA_PROVISIONING] & EXTERNAL_LOOPBACK;
+            const bool connected = external ? plugged : speed && !plugged;
+            return CONNECTION_STATE.With(connected ? STATE_CONNECTED : STATE_NEGOTIATING);
+        }
         case PARTNER_SPEEDS:
             return speed && far_end.Speeds.contains(1'000) ? PARTNER_1G : 0;
         case TNX_STATUS:

@@ -240,6 +240,10 @@ constexpr FIRMWARE_COMMAND kCommands[] = {
 
 }  // namespace
 
+uint32_t SidebandRegister(FUNCTION& function, uint32_t target, uint32_t address) {
+    return Load(function, {target, address});
+}
+
 extern const TOPIC kInternalPhyTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 extern const TOPIC kSidebandCommandTopic = {.Commands = kCommands};
 

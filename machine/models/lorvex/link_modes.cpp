@@ -34,6 +34,7 @@ constexpr uint32_t ANALOG_OF_V129 = 0x14F00;
 constexpr uint32_t ANALOG_READ = Bit(16);
 constexpr BITS ANALOG_NUMBER = {15, 8};
 constexpr BITS ANALOG_DATA = {7, 0};
+constexpr uint32_t ANALOG_BUS_SELECT = 1;  // the same register on every bus
 
 constexpr uint64_t kRestartUs = 6 * MILLISECOND;
 constexpr uint64_t kAnalogUs = 5;
@@ -74,12 +75,16 @@ void WriteModeControl(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 struct ANALOG_CORE {
-    std::array<uint8_t, 256> Registers = {};
+    uint8_t Bus = 0;
+    std::array<std::array<uint8_t, 256>, 16> Buses = {};
 };
 
 void WriteAnalog(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value;
-    uint8_t& reg = function.State.Of<ANALOG_CORE>().Registers[ANALOG_NUMBER.Of(value)];
+    ANALOG_CORE& core = function.State.Of<ANALOG_CORE>();
+    const uint32_t number = ANALOG_NUMBER.Of(value);
+    uint8_t& reg =
+        number == ANALOG_BUS_SELECT ? core.Bus : core.Buses[core.Bus % core.Buses.size()][number];
     if (!(value & ANALOG_READ)) {
         reg = ANALOG_DATA.Of(value);
         return;
@@ -123,6 +128,10 @@ constexpr REGISTER kRegistersOfV129[] = {
 };
 
 }  // namespace
+
+uint8_t AnalogRegister(FUNCTION& function, uint32_t bus, uint8_t number) {
+    return function.State.Of<ANALOG_CORE>().Buses.at(bus)[number];
+}
 
 extern const TOPIC kLinkModesOfV128Topic = {
     .Registers = kRegistersOfV128, .Create = Create, .Reset = Reset};

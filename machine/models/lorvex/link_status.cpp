@@ -88,7 +88,8 @@ constexpr REGISTER kRegisters[] = {
 
 uint32_t LinkSpeed(FUNCTION& function) {
     if (const auto speed = function.State.Of<CABLE>().Speed) return *speed;
-    return PortOf(function).Link ? PortOf(function).Link(function) : 10'000;
+    const uint32_t speed = PortOf(function).Link ? PortOf(function).Link(function) : 10'000;
+    return speed == 0 && IsLooped(function) ? 10'000 : speed;
 }
 
 extern const TOPIC kLinkStatusTopic = {.Registers = kRegisters};

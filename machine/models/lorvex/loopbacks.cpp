@@ -1,5 +1,5 @@
-// The places where a port's frames can turn round.
-#include "machine/models/lorvex/controller.h"
+// The places where a port's frames can turn round. A loopback plug is a wire to the port itself.
+#include "machine/models/lorvex/board.h"
 
 namespace lorvex_model {
 namespace {
@@ -8,13 +8,45 @@ constexpr uint32_t MAC_CONTROL = 0x4240;
 constexpr uint32_t MAC_LOOPBACK = Bit(15);
 
 constexpr uint32_t MAC_CONTROL_2 = 0x4330;
-constexpr uint32_t LOOPBACK_ENABLE = Bit(0);  // from the V344 on
+constexpr uint32_t LOOPBACK_ENABLE = Bit(0);  // from the V344 on, for MAC and copper PHY
+
+constexpr uint32_t PCS_CONTROL = MachinePhyPlace(3, 0);
+constexpr uint16_t PCS_LOOPBACK = Bit(14);
+constexpr uint32_t SYSTEM_INTERFACE = MachinePhyPlace(30, 0xC47A);
+constexpr uint16_t SYSTEM_LOOPBACK = Bit(11);
+
+constexpr uint32_t SIDEBAND_PORT_RANGE = 0x4000;
+
+bool IsLoopedInCopperPhy(FUNCTION& function) {
+    if (MediaOf(function) != MEDIA::COPPER) return false;
+    auto& registers = PhyOf(function).Registers;
+    return (registers[PCS_CONTROL] & PCS_LOOPBACK) ||
+           (TypeOf(function) == 6 && (registers[SYSTEM_INTERFACE] & SYSTEM_LOOPBACK));
+}
+
+bool IsLoopedAtTransceiver(FUNCTION& function) {
+    const uint32_t type = TypeOf(function);
+    if (type == 1) {
+        return (AnalogRegister(function, 0, 0x24) & Bit(0)) &&
+               (AnalogRegister(function, 0, 0x07) & Bit(4));
+    }
+    if (type == 2) {
+        return (AnalogRegister(function, 4, 0x86) & Bit(1)) &&
+               (AnalogRegister(function, 4, 0x00) & Bit(0));
+    }
+    if (type != 7 && type != 8) return false;
+    const uint32_t base = SIDEBAND_PORT_RANGE * (function.Number + 1);
+    return (SidebandRegister(function, 0, base + 0xE08) & Bit(17)) ||  // KR
+           (SidebandRegister(function, 1, base) & Bit(5));             // KX4
+}
 
 }  // namespace
 
 bool IsLooped(FUNCTION& function) {
     const bool enabled = TypeOf(function) <= 2 || (Cell(function, MAC_CONTROL_2) & LOOPBACK_ENABLE);
-    return enabled && (Cell(function, MAC_CONTROL) & MAC_LOOPBACK);
+    return (enabled &&
+            ((Cell(function, MAC_CONTROL) & MAC_LOOPBACK) || IsLoopedInCopperPhy(function))) ||
+           IsLoopedAtTransceiver(function);
 }
 
 }  // namespace lorvex_model

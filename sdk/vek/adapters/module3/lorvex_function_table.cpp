@@ -1,12 +1,17 @@
 #include "module3/lorvex_function_table.h"
 
 #include "adapter.h"
+#include "module3/link/lorvex_leds.h"
 #include "module3/link/lorvex_link_control.h"
+#include "module3/link/lorvex_link_modes.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_life_cycle.h"
 #include "module3/lorvex_opening.h"
+#include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "module3/traffic/lorvex_rss.h"
+#include "module3/traffic/lorvex_statistics.h"
 #include "pci/pci_services.h"
 #include "registers/register_paths.h"
 #include "storage/flash_generic.h"
@@ -79,8 +84,59 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     }
 
     // ---- Link
+    table->ResetLink = VekLorvexResetLink;
+    table->GetLinkState = VekLorvexGetLinkState;
+    table->HasLinkStatusChanged = _VekLorvexIsLinkStateChanged;
+    table->GetLinkSettings = _VekLorvexGetLinkSettings;
+    table->GetLinkCapabilities = _VekLorvexGetLinkCapabilities;
+    table->GetAutoNegotiationAdvertisement = _VekLorvexGetAutoNegotiationAdvertisement;
+    table->SetLinkSettingsOverride = _VekLorvexSetLinkSettingsOverride;
+    table->GetMediaType = _VekLorvexGetMediaType;
+    table->GetSfpType = _VekLorvexGetSfpType;
+    table->GetSfpModuleType = _VekLorvexGetSfpModuleType;
+    table->SetLed = _VekLorvexSetLed;
+    table->BlinkAdapterLeds = _VekLorvexBlinkAdapterLeds;
+    if (type < VEK_MAC_V344) {
+        table->SetLineLoopback = _VekLorvexSetLineLoopback;
+        table->GetLinkMode = _VekLorvexGetLinkMode;
+        table->SetLinkMode = _VekLorvexSetLinkMode;
+        table->GetSupportedLinkMode = _VekLorvexGetSupportedLinkMode;
+    }
 
     // ---- Identification, statistics and health
+    table->ReadAdapterMacAddress = _VekLorvexReadAdapterMacAddress;
+    table->ReadPbaNumber = _VekLorvexReadPbaNumber;
+    table->ReadPbaString = _VekLorvexReadPbaString;
+    table->GetOffloadCapabilities = _VekLorvexGetOffloadCapabilities;
+    table->IsTimeSyncSupported = _VekLorvexIsTimeSyncSupported;
+    table->GetReceiveAddressCount = _VekLorvexGetReceiveAddressCount;
+    table->WriteReceiveAddress = _VekLorvexWriteReceiveAddress;
+    table->SetAdapterConfiguration = _VekLorvexSetAdapterConfiguration;
+    table->InitializeCapabilities = _VekLorvexSetAdapterCapabilities;
+    table->ClearAdapterStatistics = _VekLorvexClearAdapterStatistics;
+    table->GetAdapterStatistics = _VekLorvexGetAdapterStatistics;
+    if (type == VEK_MAC_V128 && handle->Ids.RevisionId != 0) {
+        table->GetAdapterStatistics = _VekV128GetAdapterStatistics;
+    }
+    table->GetPciExpressInfo = _VekV128GetPciExpressInfo;
+    if (type >= VEK_MAC_V129) {
+        table->GetPciExpressInfo = _VekLorvexGetPciExpressInfo;
+        table->ReadThermalData = _VekLorvexReadThermalData;
+        table->IsManageabilityEnabled = _VekLorvexIsManageabilityEnabled;
+    }
+    if (type >= VEK_MAC_V344) table->GetFirmwareStatus = _VekLorvexGetFirmwareStatus;
+    if (type == VEK_MAC_V344) table->GetFirmwareVersionString = _VekV344GetFirmwareVersionString;
+    if (type == VEK_MAC_V344 || type == VEK_MAC_V345) {
+        table->CheckOverheating = _VekLorvexCheckOverheating;
+    }
+    if (device == VEK_DEVICE_V345X_T1 || device == VEK_DEVICE_V345A_T1) {
+        table->CheckOverheating = _VekV345EmTCheckOverheating;
+    }
+
+    // ---- RSS and traffic classes
+    table->GetRssHwSpecs = _VekLorvexGetRssHwSpecs;
+    table->SetupRss = _VekLorvexSetupRss;
+    table->ReadRetaEntry = _VekLorvexReadRetaEntry;
 
     // ---- Rings, transmitting and receiving
     table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;

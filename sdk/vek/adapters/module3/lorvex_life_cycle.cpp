@@ -4,6 +4,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/link/lorvex_link_control.h"
+#include "module3/link/lorvex_loopback.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_register_access.h"
 #include "traffic/shared_word.h"
@@ -120,7 +121,7 @@ VEK_STATUS _VekLorvexResetAdapter(VEK_ADAPTER_HANDLE handle) {
     ResetTrafficState(handle);
     const VEK_STATUS status = VekStartAdapter(handle);
     _VekLorvexInitializeLinkSettings(handle, &handle->LinkSettings);
-    // TO COME: _VekLorvexApplyLinkLoopback
+    (void)_VekLorvexApplyLinkLoopback(handle, &handle->LinkSettings);
     if ((VekGetAdapterCapabilities(handle) & kCapabilitiesWithNoSnoop) != 0) {
         (void)VekSetNoSnoop(handle, 0);
     }

@@ -9,6 +9,7 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_function_table.h"
 #include "module3/lorvex_life_cycle.h"
+#include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
 #include "vek/pci.h"
 
@@ -140,7 +141,7 @@ void SetUpPort(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FLA
         (void)_VekLorvexSetExtendedControlFlag(handle, 1);
         (void)lorvex_set_phy_power(_VekLorvexHw(handle), true);
     }
-    (void)CallSlot(handle->Table.InitializeCapabilities, handle);
+    (void)_VekLorvexSetAdapterCapabilities(handle);
     // TO COME: if (for_traffic) _VekLorvexInitializeOffloadConfigurations
 
     if (handle->MacType == VEK_MAC_V345EM_X || handle->MacType == VEK_MAC_V345EM_A) {

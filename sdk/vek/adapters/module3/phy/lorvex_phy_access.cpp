@@ -95,6 +95,18 @@ VEK_STATUS _VekLorvexGetExternalPhyFirmwareVersion(VEK_ADAPTER_HANDLE handle, ui
     return _VekLorvexPassOn(lorvex_get_phy_firmware_version(hw, version));
 }
 
+uint16_t _VekLorvexPhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg) {
+    uint16_t value = 0;
+    const VEK_STATUS status = VekReadPhyRegister16Ex(handle, reg.Device, reg.Number, &value);
+    return status == VEK_SUCCESS ? value : 0;
+}
+
+void _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_t clear,
+                                 uint16_t set) {
+    (void)VekWritePhyRegister16Ex(handle, reg.Device, reg.Number,
+                                  (_VekLorvexPhyRegister(handle, reg) & ~clear) | set);
+}
+
 VEK_STATUS _VekLorvexAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering: %s\n", __func__);
     return VekTraceFailure(VekAcquireFlashOwnership(handle, 1), kPhyTrace,

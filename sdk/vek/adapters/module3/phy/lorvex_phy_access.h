@@ -20,6 +20,16 @@ VEK_STATUS _VekLorvexWritePhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t de
                                           uint16_t value);
 VEK_STATUS _VekLorvexGetExternalPhyFirmwareVersion(VEK_ADAPTER_HANDLE handle, uint16_t* version);
 
+struct LORVEX_PHY_REGISTER {
+    uint32_t Device;
+    uint32_t Number;
+};
+
+// For sequences that go on after a failure: a read that fails counts as 0.
+uint16_t _VekLorvexPhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg);
+void _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_t clear,
+                                 uint16_t set);
+
 // An external PHY's EEPROM is guarded by the write ownership of the controller's NVM.
 VEK_STATUS _VekLorvexAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);

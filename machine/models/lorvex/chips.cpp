@@ -8,7 +8,7 @@ namespace lorvex_model {
 // clang-format off
 extern const TOPIC kMacTopic, kMacOfV128Topic, kMacFromV129Topic;
 extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
-extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic;
+extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic, kSemaphoreProbeTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic, kInterruptTopic;
 extern const TOPIC kMailboxTopic, kVirtualFunctionTopic, kSecurityTopic, kBypassTopic, kSensorsTopic;
@@ -43,6 +43,7 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {PORTS & ~Types(1), &kMacFromV129Topic},
     {PORTS & ~Types(8), &kSemaphoreTopic},
     {Types(8), &kMovedSemaphoreTopic},
+    {Types(4), &kSemaphoreProbeTopic},
     {PORTS, &kHostInterfaceTopic},
     {PORTS, &kInterruptTopic},
     {PORTS, &kLinkStatusTopic},

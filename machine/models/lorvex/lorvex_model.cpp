@@ -71,5 +71,5 @@ const MACHINE_MODEL kLorvexModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "words page port vf phy phy_address",
+    .Settings = "probe words page port vf phy phy_address",
 };

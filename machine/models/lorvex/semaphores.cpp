@@ -13,6 +13,11 @@ constexpr uint32_t AMONG_SOFTWARE = Bit(0);
 
 constexpr uint32_t REGISTER_LOCK = Bit(31);  // from type 4 on
 
+constexpr uint32_t FIRMWARE_VALID = Bit(15);
+
+// Writable only on a V344 that has no working semaphore.
+constexpr uint32_t PROBE = 0x5010;
+
 struct PLACES {
     uint32_t Semaphore;
     uint32_t FirmwareMode;
@@ -59,13 +64,26 @@ constexpr std::array<REGISTER, 4> RegistersAt(const PLACES& at) {
     }};
 }
 
+void WriteProbe(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (MachineNumberSetting(function.Device, "probe", 0, 1) != 0) Store(function, offset, value);
+}
+
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind != RESET::POWER || !IsFirst(function) || TypeOf(function) < 4) return;
+    const PLACES& at = TypeOf(function) == 8 ? kMovedPlaces : kUsualPlaces;
+    Cell(function, at.FirmwareMode) |= FIRMWARE_VALID;
+}
+
+constexpr REGISTER kProbeRegisters[] = {{.Offset = PROBE, .Write = WriteProbe}};
+
 constexpr auto kUsualRegisters = RegistersAt(kUsualPlaces);
 constexpr auto kMovedRegisters = RegistersAt(kMovedPlaces);
 
 }  // namespace
 
-extern const TOPIC kSemaphoreTopic = {.Registers = kUsualRegisters};
-extern const TOPIC kMovedSemaphoreTopic = {.Registers = kMovedRegisters};
+extern const TOPIC kSemaphoreTopic = {.Registers = kUsualRegisters, .Reset = Reset};
+extern const TOPIC kMovedSemaphoreTopic = {.Registers = kMovedRegisters, .Reset = Reset};
+extern const TOPIC kSemaphoreProbeTopic = {.Registers = kProbeRegisters};
 
 }  // namespace lorvex_model
 

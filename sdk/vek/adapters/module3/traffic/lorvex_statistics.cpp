@@ -7,6 +7,7 @@
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "vek/registers.h"
 
 namespace {
 

@@ -1,0 +1,240 @@
+#include <gtest/gtest.h>
+
+#include "adapter.h"
+#include "machine/models/lorvex/phy_model.h"
+#include "module3/lorvex_adapter.h"
+#include "module3/lorvex_adapter_fixture.h"
+#include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
+#include "vek/link.h"
+
+namespace {
+
+VEK_LINK_STATE StateOf(VEK_ADAPTER_HANDLE handle) {
+    VEK_LINK_STATE state = {};
+    state.LinkSpeedDuplex = state.LoopbackMode = 0xDEAD;
+    EXPECT_EQ(VekGetLinkState(handle, &state), VEK_SUCCESS);
+    return state;
+}
+
+TEST(LorvexLink, EveryKindOfMediaReportsItsLinkAndItsLoss) {
+    const struct {
+        uint16_t device;
+        uint32_t media;
+    } cases[] = {
+        {kLorvexV128, VEK_MEDIA_FIBER},  {0x7048, VEK_MEDIA_FIBER},
+        {kLorvexV129, VEK_MEDIA_FIBER},  {0x7085, VEK_MEDIA_QSFP},
+        {0x7088, VEK_MEDIA_SERDES},      {kLorvexV344, VEK_MEDIA_COPPER},
+        {kLorvexV345, VEK_MEDIA_COPPER}, {kLorvexV345X, VEK_MEDIA_COPPER},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.device);
+        LORVEX_OPEN_BENCH bench(c.device);
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+        VEK_LINK_STATE state = StateOf(bench.Handle);
+        EXPECT_EQ(state.Size, 32u);
+        EXPECT_TRUE(state.LinkEstablished && state.MediaPresent);
+        EXPECT_EQ(state.LinkSpeedDuplex, VEK_SPEED_10G);
+        EXPECT_EQ(state.MediaType, c.media);
+        EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
+
+        LorvexModelSetFarEnd(bench.Device, {.Speeds = {}});
+        state = StateOf(bench.Handle);
+        EXPECT_FALSE(state.LinkEstablished || state.MediaPresent);
+        EXPECT_EQ(state.LinkSpeedDuplex, 0u);
+    }
+}
+
+TEST(LorvexLink, AnUnknownSpeedIsReportedAsNone) {
+    LORVEX_OPEN_BENCH bench(kLorvexV344);
+    LorvexModelSetLink(bench.Device, 10);
+    EXPECT_TRUE(StateOf(bench.Handle).LinkEstablished);
+    EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, 0u);
+}
+
+TEST(LorvexLink, SettingsChooseTheSpeedOrAreRefusedButStored) {
+    const struct {
+        uint8_t negotiates;
+        uint32_t advertised, forced;
+        VEK_STATUS status;
+        uint32_t speed;
+    } cases[] = {
+        {1, 0x28, 0xFFFF, VEK_SUCCESS, VEK_SPEED_1G},
+        {0, 0xFFFF, 0x8, VEK_SUCCESS, VEK_SPEED_100M},
+        {1, 0x420, 0x20, VEK_INVALID_PARAMETER, VEK_SPEED_10G},
+        {0, 0x20, 0x400, VEK_INVALID_PARAMETER, VEK_SPEED_10G},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.advertised);
+        LORVEX_OPEN_BENCH bench(kLorvexV344);
+        VEK_LINK_SETTINGS settings = {32, c.negotiates, c.advertised, 3, c.forced, 0, 0, {}};
+        VEK_LINK_STATE state = {};
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state), c.status);
+        EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
+        EXPECT_EQ(state.LinkFlowControl, 3u);
+        ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        EXPECT_EQ(settings.ForcedSpeedDuplex, c.forced);
+
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, 0xA8u);
+    }
+}
+
+TEST(LorvexLink, ADualRateModuleLooksForItsPartnersSpeed) {
+    LORVEX_ADAPTER_BENCH bench;
+    LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::DUAL_RATE);
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    ModelForceBits(bench.Device, 0x20, 1, 0);
+    EXPECT_FALSE(VekHasLinkStatusChanged(bench.Handle));
+    LorvexModelSetFarEnd(bench.Device, {.Speeds = {1'000}});
+    EXPECT_TRUE(VekHasLinkStatusChanged(bench.Handle));
+    EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
+}
+
+TEST(LorvexLink, AChangeIsToldOnce) {
+    LORVEX_OPEN_BENCH bench(kLorvexV344);
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x808, 1u << 20), VEK_SUCCESS);
+    EXPECT_TRUE(VekHasLinkStatusChanged(bench.Handle));
+    EXPECT_FALSE(VekHasLinkStatusChanged(bench.Handle));
+}
+
+TEST(LorvexLink, ModulesAreToldApart) {
+    const struct {
+        LORVEX_MODEL_MODULE module;
+        uint32_t type, layer;
+    } cases[] = {
+        {LORVEX_MODEL_MODULE::PASSIVE_CABLE, 0, 0x8},
+        {LORVEX_MODEL_MODULE::LR, 1, 0x10},
+        {LORVEX_MODEL_MODULE::NONE, 2, 0},
+    };
+    for (const auto& c : cases) {
+        LORVEX_ADAPTER_BENCH bench;
+        LorvexModelPlugModule(bench.Device, c.module);
+        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+        uint32_t layer = 0xDEAD;
+        EXPECT_EQ(VekGetSfpModuleType(bench.Handle, &layer), VEK_SUCCESS);
+        EXPECT_EQ(layer, c.layer);
+        EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);
+    }
+}
+
+TEST(LorvexLink, APauseTimeLeavesItsNeighbourAlone) {
+    LORVEX_OPEN_BENCH bench;
+    ModelSetRegister(bench.Device, 0x3204, 0x1000'2000);
+    for (const auto& [queue, expected] : {std::pair{2u, 0x2034u}, {3u, 0x1034u}}) {
+        _VekLorvexInterface(bench.Handle)->CurrentTxQueue = queue;
+        uint32_t value = 0;
+        EXPECT_EQ(VekSetLinkSettingsOverride(bench.Handle, 0x4'0034), VEK_SUCCESS);
+        EXPECT_EQ(VekGetAutoNegotiationAdvertisement(bench.Handle, &value), VEK_SUCCESS);
+        EXPECT_EQ(value, expected);
+    }
+    EXPECT_EQ(ModelRegister(bench.Device, 0x3204), 0x1034'2034u);
+}
+
+TEST(LorvexLink, TheLineLoopbackIsThePhysOrNeedsTheOthersOff) {
+    {
+        LORVEX_OPEN_BENCH bench(0x7086);
+        EXPECT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_SUCCESS);
+        EXPECT_EQ(LorvexModelPhy(bench.Device).Registers[MachinePhyPlace(4, 0)], 0x4000);
+    }
+    LORVEX_OPEN_BENCH bench;
+    EXPECT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x42B8), 0x800u);
+    ModelSetRegister(bench.Device, 0x4240, 0x8000);
+    EXPECT_EQ(VekSetLineLoopback(bench.Handle, 0), VEK_SUCCESS);
+    EXPECT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_NOT_IMPLEMENTED);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x42B8), 0u);
+}
+
+TEST(LorvexLinkModes, EachIsSetReadBackAndKeptByAReset) {
+    struct MODE {
+        uint32_t code, control, control2;
+    };
+    const struct {
+        uint16_t device;
+        std::vector<MODE> modes;  // from one to the next
+    } cases[] = {
+        {0x7040,
+         {{6, 0x2000, 0},
+          {7, 0x2100, 0},
+          {8, 0x8280, 0},
+          {9, 0xC280, 0},
+          {10, 0x0080, 0},
+          {11, 0x4080, 0},
+          {12, 0x2080, 0},
+          {13, 0x0280, 0}}},
+        {0x7088,
+         {{6, 0x2000, 0},
+          {7, 0x2100, 0},
+          {22, 0xA300, 0},
+          {23, 0xA100, 0},
+          {24, 0x0300, 0},
+          {25, 0x4300, 0},
+          {14, 0x0100, 0},
+          {15, 0x4100, 0},
+          {16, 0x6100, 0x20000},
+          {17, 0x6100, 0},
+          {18, 0x6100, 0x10000},
+          {19, 0x8280, 0},
+          {20, 0xC280, 0},
+          {21, 0xE280, 0},
+          {12, 0x2280, 0}}},
+    };
+    for (const auto& c : cases) {
+        LORVEX_OPEN_BENCH bench(c.device, 0);
+        std::vector<uint32_t> listed(c.modes.size());
+        uint32_t count = listed.size();
+        ASSERT_EQ(VekGetSupportedLinkMode(bench.Handle, listed.data(), &count), VEK_SUCCESS);
+        for (uint32_t i = 0; i < count; ++i) {
+            const MODE& mode = c.modes[i];
+            SCOPED_TRACE(mode.code);
+            EXPECT_EQ(listed[i], mode.code);
+            ASSERT_EQ(VekSetLinkMode(bench.Handle, mode.code), VEK_SUCCESS);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x42A0) & 0xFFFF, mode.control | 0x1000);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x42A8), mode.control2);
+            EXPECT_EQ(VekGetLinkMode(bench.Handle), mode.code);
+        }
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(VekGetLinkMode(bench.Handle), c.modes.back().code);
+    }
+    EXPECT_STREQ(VekGetLinkModeName(9), "KX/KX4 1g/10g with Clause 37 1gb AN ");
+}
+
+TEST(LorvexLeds, BlinkingTogglesOneAndRestoresAll) {
+    const struct {
+        uint16_t device;
+        uint32_t seconds;
+        std::vector<uint32_t> writes;
+    } cases[] = {
+        {kLorvexV129, 0, {0x040F'0404, 0x0404'0404}},
+        {0x154A, 0, {0x0404'4E04, 0x040F'4E04, 0x0404'0404}},
+        {kLorvexV344,
+         1,
+         {0x0404'044E, 0x040E'044E, 0x040F'044E, 0x040E'044E, 0x040F'044E, 0x0404'0404}},
+        {0x71C0, 0, {0x0404'040F, 0x0404'0404}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.device);
+        LORVEX_OPEN_BENCH bench(c.device, 0);
+        ModelSetRegister(bench.Device, 0x200, 0x0404'0404);
+        MachineClearLog();
+        EXPECT_EQ(MillisecondsOf([&] {
+                      EXPECT_EQ(VekBlinkAdapterLeds(bench.Handle, c.seconds, 400), VEK_SUCCESS);
+                  }),
+                  c.seconds * 1200);
+        EXPECT_EQ(LoggedWritesTo(0x200), c.writes);
+    }
+
+    LORVEX_OPEN_BENCH bench(kLorvexV345X, 0);
+    MACHINE_MDIO_PHY& phy = LorvexModelPhy(bench.Device);
+    phy.Registers[MachinePhyPlace(30, 0xC430)] = 0xC0EF;
+    phy.Writes.clear();
+    EXPECT_EQ(VekBlinkAdapterLeds(bench.Handle, 1, 0), VEK_SUCCESS);
+    EXPECT_EQ(phy.Writes.front(), (MACHINE_PHY_WRITE{30, 0xC430, 0}));
+    EXPECT_EQ(phy.Writes.back(), (MACHINE_PHY_WRITE{30, 0xC430, 0xC0EF}));
+}
+
+}  // namespace

@@ -35,7 +35,7 @@ TEST(LorvexOpening, EveryGenerationGetsItsSizesAndCapabilities) {
         EXPECT_EQ(_VekLorvexInterface(handle)->RxQueueCount, c.rx_queues);
         EXPECT_EQ(VekGetReceiveAddressCount(handle), c.addresses);
         EXPECT_EQ(VekGetAdapterCapabilities(handle), c.capabilities);
-        EXPECT_EQ(VekIsTimeSyncSupported(handle), c.device != kLorvexV128);
+        EXPECT_EQ(handle->Table.IsTimeSyncSupported(handle), c.device != kLorvexV128);
         EXPECT_EQ(VekIsSidebandAccessSupported(handle), c.sideband);
         EXPECT_EQ(handle->MaxFrameSize, 0x4000u);
         EXPECT_EQ(handle->Auxiliary.PhysicalAddress, bench.Device->Resources[3].Base);

@@ -176,6 +176,7 @@ TEST(LorvexLoopback, OpticsAreTunedForAPlugAndBack) {
 
 TEST(LorvexLoopback, ACopperPhyIsToldOfThePlug) {
     LORVEX_OPEN_BENCH bench(kLorvexV345);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
     MachineConnect(bench.Device, bench.Device);
     MACHINE_MDIO_PHY& phy = LorvexModelPhy(bench.Device);
     const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);

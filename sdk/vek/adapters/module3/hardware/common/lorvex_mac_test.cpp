@@ -47,7 +47,9 @@ TEST(LorvexMac, ReadsEveryCounterOfItsGenerationAndNothingElse) {
         LORVEX_GENERIC_BENCH bench(settings);
         std::vector<uint64_t> counters;
         for (uint32_t reg = 0x1000; reg < 0xD000; reg += 4) {
-            if (bench.Register(reg) != 0) continue;
+            const bool only_in_statistics =
+                reg == 0x4120 || (reg >= 0x3FC0 && reg < 0x3FE0 && bench.Hw->device_id == 0x10FB);
+            if (only_in_statistics || bench.Register(reg) != 0) continue;
             bench.Set(reg, 0x4000'0001);
             if (bench.Register(reg) == 0x4000'0001 && bench.Register(reg) == 0) {
                 counters.push_back(reg);

@@ -7,6 +7,7 @@
 #include "module0/k30x_packet_buffer_split.h"
 #include "module0/k30x_register_access.h"
 #include "module0/k30x_set_up.h"
+#include "module0/link/k30x_link.h"
 #include "module0/link/k30x_link_settings.h"
 #include "module0/module0.h"
 #include "module0/phy/k30x_phy.h"
@@ -77,6 +78,10 @@ void FillIdentity(TABLE* table, VEK_MAC_TYPE index) {
 }
 
 void FillLink(TABLE* table) {
+    table->SetLed = _VekK30xSetLed;
+    table->ResetLink = _VekK30xResetLink;
+    table->GetLinkState = _VekK30xGetLinkState;
+    table->HasLinkStatusChanged = _VekK30xIsLinkUp;
     table->GetLinkSettings = _VekK30xGetLinkSettings;
     table->GetAutoNegotiationAdvertisement = _VekK30xGetAutoNegotiationAdvertisement;
     table->SetLinkSettingsOverride = _VekK30xSetLinkSettingsOverride;

@@ -3,11 +3,15 @@
 #include <map>
 
 #include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/interrupts.h"
 
 namespace dovra_model {
 
 extern const TOPIC kMacTopic;
 extern const TOPIC kInterruptTopic;
+extern const TOPIC kExtendedInterruptTopic;
+extern const TOPIC kVectorTopic;
+extern const TOPIC kIndirectWindowTopic;
 extern const TOPIC kControlAliasTopic;
 extern const TOPIC kFirmwareTopic;
 extern const TOPIC kFirmwareNoticeTopic;
@@ -55,6 +59,10 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {31, 32, &kShadowRamTopic},
     {1, 32, &kMacTopic},
     {1, 32, &kInterruptTopic},
+    {26, 32, &kExtendedInterruptTopic},
+    {16, 17, &kVectorTopic},
+    {26, 32, &kVectorTopic},
+    {19, 25, &kIndirectWindowTopic},
     {6, 6, &kControlAliasTopic},
     {8, 8, &kControlAliasTopic},
     {1, 18, &kSerialEepromTopic},
@@ -125,6 +133,7 @@ const DOVRA_CHIP* FindChip(uint16_t device_id) {
         if (type >= row.First && type <= row.Last) chip.TopicList.push_back(row.Topic);
     }
     chip.Name = "dovra";
+    if (HasVectorTable(type)) chip.InterruptTableSize = VECTOR_TABLE_SPACE;
     chip.RegisterSpace = REGISTER_SPACE;
     if (type >= 19 && type <= 24) chip.RegisterSpace += CHIPSET_FLASH_SPACE;
     chip.Topics = chip.TopicList;

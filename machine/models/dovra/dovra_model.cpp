@@ -3,6 +3,7 @@
 
 #include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/interrupts.h"
 
 namespace dovra_model {
 namespace {
@@ -44,6 +45,8 @@ void Connect(FUNCTION& function) {
         MachineDefineConfig(device, PCIX_COMMAND, 2, 0, PCIX_COMMAND_WRITABLE);
     }
     if (TypeOf(function) >= 13) MachineAddUsualCapabilities(device);
+    if (HasVectorTable(TypeOf(function))) ConnectVectorTable(function);
+    if (IsType(function, 23, 25) || IsType(function, 28, 32)) MachineAddRegisterWindow(device);
     if (HasChipsetFlashResource(function)) {
         MachineAddResource(device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
                            MACHINE_RESOURCE_KIND::MEMORY32, CHIPSET_FLASH_SPACE);
@@ -64,6 +67,9 @@ MACHINE_DEVICE* Create(const char* settings) {
 }
 
 uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes) {
+    if (IsVectorTable(FunctionOf(device), resource)) {
+        return MachineLoad(FunctionOf(device).InterruptTable, offset, bytes);
+    }
     offset = InRegisterSpace(device, resource, offset);
     return (resource == PORT_RESOURCE ? HostReadPorts : HostRead)(FunctionOf(device), offset,
                                                                   bytes);
@@ -71,6 +77,9 @@ uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32
 
 void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes,
            uint64_t value) {
+    if (IsVectorTable(FunctionOf(device), resource)) {
+        return WriteVectorTable(ENTRY(device).Function, offset, bytes, value);
+    }
     offset = InRegisterSpace(device, resource, offset);
     (resource == PORT_RESOURCE ? HostWritePorts : HostWrite)(FunctionOf(device), offset, bytes,
                                                              value);

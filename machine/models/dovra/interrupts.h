@@ -14,4 +14,16 @@ constexpr uint32_t CAUSE_DESCRIPTOR_WRITTEN_BACK = Bit(0);
 
 void RaiseCauses(FUNCTION& function, uint32_t causes);
 
+// ---- The table of the MSI-X vectors, which has a resource of its own
+
+constexpr uint32_t VECTOR_TABLE_RESOURCE = 3;
+constexpr uint32_t VECTOR_TABLE_SPACE = 0x4000;
+
+constexpr bool HasVectorTable(uint32_t type) {
+    return type == 16 || type == 17 || (type >= 26 && type <= 32);
+}
+void ConnectVectorTable(FUNCTION& function);  // behind the usual capabilities
+bool IsVectorTable(const FUNCTION& function, uint32_t resource);
+void WriteVectorTable(FUNCTION& function, uint64_t offset, uint32_t bytes, uint64_t value);
+
 }  // namespace dovra_model

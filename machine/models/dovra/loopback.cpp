@@ -38,4 +38,9 @@ bool LoopsBack(FUNCTION& function) {
     return LoopsInMac(function) || LoopsInSerdes(function) || IsPhyInLoopback(function);
 }
 
+LINK LinkOfPort(FUNCTION& function) {
+    if (LoopsInSerdes(function)) return {.Up = true};
+    return PortOf(function).Link ? PortOf(function).Link(function) : LINK{};
+}
+
 }  // namespace dovra_model

@@ -2,6 +2,7 @@
 #include <string_view>
 
 #include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/loopback.h"
 
 namespace dovra_model {
 namespace {
@@ -65,7 +66,7 @@ uint32_t ReadStatus(FUNCTION& function, uint32_t offset) {
     uint32_t status = Cell(function, offset) | STATUS_FUNCTION.With(function.Number);
     if (TypeOf(function) <= 12) status |= STATUS_PCI_66_MHZ_64_BITS;
     if (!(Cell(function, CONTROL) & CONTROL_MASTER_DISABLE)) status |= STATUS_MASTER_ENABLED;
-    const LINK link = PortOf(function).Link ? PortOf(function).Link(function) : LINK{};
+    const LINK link = LinkOfPort(function);
     if (!link.Up) return status;
     if (link.Speed == 1000) status |= STATUS_1000;
     if (link.Speed == 100) status |= STATUS_100;

@@ -45,6 +45,10 @@ constexpr BITS MMD_FUNCTION = {15, 14};  // 0: the next register takes an addres
 constexpr BITS MMD_DEVICE = {4, 0};
 constexpr uint32_t MMD_DATA = 14;
 
+constexpr uint32_t M88_EXTENDED_CONTROL = 20;
+constexpr uint16_t M88_DOWNSHIFT = 0x0F00;  // the first M88 has none
+constexpr uint32_t FIRST_M88 = 0x01410C50;
+
 constexpr uint32_t LAST_UNPAGED = 15;
 constexpr uint32_t PAGE_SELECT = 22;
 constexpr uint32_t K273_SECOND_SELECT = 29;
@@ -258,6 +262,7 @@ void Write(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
     if (place == Select(PAGE_SELECT) && phy.Kind == KIND::QNL && !phy.TwoAddresses) {
         Stored(phy, Select(OFFSET_SELECT)) = 0;
     }
+    if (place == M88_EXTENDED_CONTROL && phy.Id >> 4 == FIRST_M88 >> 4) value &= ~M88_DOWNSHIFT;
     MachinePhyStore(part, place, value);
 }
 

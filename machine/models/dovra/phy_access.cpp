@@ -29,6 +29,8 @@ constexpr BITS I2C_OFFSET = {23, 16};
 constexpr uint32_t INTERCONNECT = 0x34;
 constexpr uint32_t INTERCONNECT_READ = Bit(21);
 constexpr BITS INTERCONNECT_REGISTER = {20, 16};
+constexpr uint32_t INTERCONNECT_DIAGNOSTICS = 3;
+constexpr uint16_t LOOPBACKS = Bit(13) | Bit(12);
 constexpr uint32_t INTERCONNECT_MODE = 31;
 constexpr uint16_t MODE_RELIABLE_PAGES = 0x4;
 
@@ -171,6 +173,7 @@ void ForgetAtPowerOn(FUNCTION& function, RESET kind) {
 
 void ResetInterconnect(FUNCTION& function, RESET kind) {
     ForgetAtPowerOn<INTERCONNECT_STATE>(function, kind);
+    function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_DIAGNOSTICS] &= ~LOOPBACKS;
     if (kind != RESET::POWER || TypeOf(function) != 18) return;
     function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_MODE] = MODE_RELIABLE_PAGES;
 }

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "machine/models/dovra/fiber.h"
+#include "machine/models/dovra/loopback.h"
 #include "machine/models/dovra/phy.h"
 
 namespace dovra_model {
@@ -32,6 +33,7 @@ constexpr uint32_t FORCED_1000_FULL = Bit(4) | Bit(3) | Bit(2);
 
 constexpr uint32_t PCS_STATUS = 0x420C;
 constexpr uint32_t NEGOTIATED = Bit(16);
+constexpr uint32_t IN_SYNC = Bit(4);
 constexpr uint32_t FULL_DUPLEX = Bit(3);
 constexpr uint32_t AT_1000 = Bit(2);
 constexpr uint32_t AT_100 = Bit(1);
@@ -101,10 +103,10 @@ LINK SgmiiLink(FUNCTION& function) {
 
 uint32_t ReadPcsStatus(FUNCTION& function, uint32_t offset) {
     if (WiredMode(function) == INTERNAL) return 0;
-    const LINK link = PortOf(function).Link(function);
+    const LINK link = LinkOfPort(function);
     if (!link.Up) return 0;
-    return LINK_OK | (link.Speed == 1000 ? AT_1000 : 0) | (link.Speed == 100 ? AT_100 : 0) |
-           (link.FullDuplex ? FULL_DUPLEX : 0) |
+    return LINK_OK | IN_SYNC | (link.Speed == 1000 ? AT_1000 : 0) |
+           (link.Speed == 100 ? AT_100 : 0) | (link.FullDuplex ? FULL_DUPLEX : 0) |
            (Cell(function, PCS_CONTROL) & NEGOTIATE ? NEGOTIATED : 0);
 }
 

@@ -69,3 +69,17 @@ K30X_OPEN_BENCH::K30X_OPEN_BENCH(uint16_t device_id, const std::string& settings
     : K30X_BENCH(device_id, settings, more) {
     RequireSuccess(Open(flags), "Opening device " + std::to_string(device_id) + " " + settings);
 }
+
+VEK_STATUS K30xStartInLoopback(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint32_t speed) {
+    StartTraffic(handle);
+    VekDelayMilliseconds(100);
+    VEK_LINK_SETTINGS settings = handle->LinkSettings;
+    settings.LoopbackMode = mode;
+    settings.ForcedSpeedDuplex = speed;
+    const VEK_STATUS status = VekResetLink(handle, &settings, nullptr);
+    if (status != VEK_NO_LINK) return status;
+    VekDelayMilliseconds(100);
+    VEK_LINK_STATE state = {};
+    (void)VekGetLinkState(handle, &state);
+    return state.LinkEstablished != 0 ? VEK_SUCCESS : VEK_NO_LINK;
+}

@@ -13,6 +13,7 @@
 #include "machine/models/dovra/dovra_model.h"
 #include "module0/k30x_adapter.h"
 #include "testing/traffic_fixture.h"
+#include "vek/link.h"
 #include "vek/pci_ids.h"
 
 // One device of each MAC index but those of the virtual functions; all but the K302 have copper.
@@ -46,3 +47,8 @@ struct K30X_OPEN_BENCH : K30X_BENCH {
     explicit K30X_OPEN_BENCH(uint16_t device_id, const std::string& settings = "",
                              VEK_INIT_FLAGS flags = kTrafficFlags, const std::string& more = "");
 };
+
+// Starts the adapter, lets it find its link, and enters the loopback at that speed code. Gives the
+// status of the link reset, but success for a link that only comes a little later.
+VEK_STATUS K30xStartInLoopback(VEK_ADAPTER_HANDLE handle, uint32_t mode,
+                               uint32_t speed = VEK_SPEED_1G);

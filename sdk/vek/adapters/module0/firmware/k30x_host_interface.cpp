@@ -19,7 +19,7 @@ constexpr uint8_t COMMAND_SELF_TEST = 0x2F;
 
 constexpr uint32_t kPulseMs = 2;
 
-bool HasFirmware(VEK_ADAPTER_HANDLE handle) { return _VekK30xHw(handle)->mac.arc_subsystem_valid; }
+bool HasFirmware(VEK_ADAPTER_HANDLE handle) { return _VekK30xHw(handle)->mac.asf_firmware_present; }
 
 dovra_status Send(VEK_ADAPTER_HANDLE handle, uint8_t command) {
     uint32_t buffer[kBufferBytes / 4] = {};

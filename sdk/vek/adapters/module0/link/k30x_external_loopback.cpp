@@ -33,13 +33,14 @@ void Negotiate(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
 void Force(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
     const bool fast = speed == VEK_SPEED_100M;
     const uint16_t control = fast ? K30X_PHY_100_FULL : K30X_PHY_10_FULL;
-    _VekK30xPlay(handle, {
-                             PhyControl(K30X_PHY_RESET | control),
-                             PauseMs(10),
-                             PhyControl(control),
-                             PauseMs(10),
-                             MacForce(K30X_CTRL_FORCED_LINK | (fast ? K30X_CTRL_100 : 0)),
-                         });
+    const auto script = {
+        PhyControl(K30X_PHY_RESET | control),
+        PauseMs(10),
+        PhyControl(control),
+        PauseMs(10),
+        MacForce(K30X_CTRL_FORCED_LINK | (fast ? K30X_CTRL_100 : 0)),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 void LoopBelowGigabit(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
@@ -52,20 +53,16 @@ void LoopBelowGigabit(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
 }
 
 void LoopK461(VEK_ADAPTER_HANDLE handle) {
-    _VekK30xPlay(handle, {
-                             PhyWrite(K30X_M88_STUB_TEST, K30X_M88_STUB_TEST_ON),
-                             MacClear(DOVRA_CTRL_EXT, K30X_CTRL_EXT_LINK_MODE),
-                         });
+    _VekK30xPlay(handle, {PhyWrite(K30X_M88_STUB_TEST, K30X_M88_STUB_TEST_ON),
+                          MacClear(DOVRA_CTRL_EXT, K30X_CTRL_EXT_LINK_MODE)});
     uint16_t control = 0;
     if (VekReadPhyRegister16Ex(handle, PAGED_CONTROL.Page, PAGED_CONTROL.Number, &control) ==
         VEK_SUCCESS) {
         control = (control & ~K30X_PHY_LOOPBACK) | K30X_PHY_FULL_DUPLEX | K30X_PHY_NEGOTIATE;
-        _VekK30xPlay(handle,
-                     {
-                         PhyWrite(PAGED_CONTROL, control),
-                         PhyWrite(PAGED_CONTROL, control | K30X_PHY_RESTART),
-                         PhyWrite(PAGED_CONTROL, control | K30X_PHY_RESTART | K30X_PHY_RESET),
-                     });
+        _VekK30xPlay(
+            handle,
+            {PhyWrite(PAGED_CONTROL, control), PhyWrite(PAGED_CONTROL, control | K30X_PHY_RESTART),
+             PhyWrite(PAGED_CONTROL, control | K30X_PHY_RESTART | K30X_PHY_RESET)});
     }
     Negotiate(handle, VEK_SPEED_1G);
 }
@@ -82,53 +79,56 @@ void NegotiateThenLoop(VEK_ADAPTER_HANDLE handle) {
 }
 
 void LoopK368(VEK_ADAPTER_HANDLE handle) {
-    _VekK30xPlay(handle, {
-                             MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
-                             PauseMs(100),
-                             PhySet(11u, 0x8000),
-                             PhySet(17u, 0x1),
-                             MacWrite(MDI_CONTROL,
-                                      0x045D'000B),  // debug register 0xB of the PHY at address 2
-                             PauseMs(100),
-                             MacWrite(MDI_CONTROL, 0x045E'3C00),
-                             PauseMs(100),
-                             MacWrite(MDI_CONTROL, 0x045D'0011),  // and 0x11
-                             PauseMs(100),
-                             MacWrite(MDI_CONTROL, 0x045E'7553),
-                             PauseMs(100),
-                             PhyControl(K30X_PHY_RESET | K30X_PHY_1000_FULL),
-                             PauseMs(100),
-                             PhyWrite(K30X_PHY_PORT_MODE, 0x21C0),
-                             PhyWrite(K30X_PHY_PORT_CONTROL, 0x440),
-                             PhyWrite(K30X_PHY_PORT_LOOPBACK, 0x101),
-                             PauseMs(500),
-                             MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
-                             PauseMs(100),
-                         });
+    const auto script = {
+        MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
+        PauseMs(100),
+        PhySet(11u, 0x8000),
+        PhySet(17u, 0x1),
+        MacWrite(MDI_CONTROL,
+                 0x045D'000B),  // debug register 0xB of the PHY at address 2
+        PauseMs(100),
+        MacWrite(MDI_CONTROL, 0x045E'3C00),
+        PauseMs(100),
+        MacWrite(MDI_CONTROL, 0x045D'0011),  // and 0x11
+        PauseMs(100),
+        MacWrite(MDI_CONTROL, 0x045E'7553),
+        PauseMs(100),
+        PhyControl(K30X_PHY_RESET | K30X_PHY_1000_FULL),
+        PauseMs(100),
+        PhyWrite(K30X_PHY_PORT_MODE, 0x21C0),
+        PhyWrite(K30X_PHY_PORT_CONTROL, 0x440),
+        PhyWrite(K30X_PHY_PORT_LOOPBACK, 0x101),
+        PauseMs(500),
+        MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
+        PauseMs(100),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 void LoopOvq3(VEK_ADAPTER_HANDLE handle) {
-    _VekK30xPlay(handle, {
-                             PhyControl(K30X_PHY_1000_FULL),
-                             PhyWrite(GIGABIT_CONTROL, GIGABIT_FORCED_MASTER),
-                             PhyWrite(18u, 0x1610),
-                             PhyWrite(0x1F37u, 0x3F1C),
-                         });
+    const auto script = {
+        PhyControl(K30X_PHY_1000_FULL),
+        PhyWrite(GIGABIT_CONTROL, GIGABIT_FORCED_MASTER),
+        PhyWrite(18u, 0x1610),
+        PhyWrite(0x1F37u, 0x3F1C),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 void LoopK363(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(kTrace, "Setting up Skarrow external loopback at 1gb\n");
-    _VekK30xPlay(handle, {
-                             PhyWrite(18u, 0),
-                             PhyWrite(GIGABIT_CONTROL, GIGABIT_FORCED_MASTER),
-                             PhySet(K30X_PHY_CONTROL, K30X_PHY_RESET),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x7),
-                             PhySet(K30X_PHY_DEBUG_DATA, 0x8),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x10),
-                             PhySet(K30X_PHY_DEBUG_DATA, 0x2),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x12),
-                             PhySet(K30X_PHY_DEBUG_DATA, 0x1),
-                         });
+    const auto script = {
+        PhyWrite(18u, 0),
+        PhyWrite(GIGABIT_CONTROL, GIGABIT_FORCED_MASTER),
+        PhySet(K30X_PHY_CONTROL, K30X_PHY_RESET),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x7),
+        PhySet(K30X_PHY_DEBUG_DATA, 0x8),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x10),
+        PhySet(K30X_PHY_DEBUG_DATA, 0x2),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x12),
+        PhySet(K30X_PHY_DEBUG_DATA, 0x1),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 // False: there is no script for this PHY.

@@ -82,17 +82,13 @@ void LoopInterconnect(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_LINK, "Starting Velmosk loopback script.\n");
     {
         const K30X_EXTRA_TRACE trace(VEK_TRACE_LINK, VEK_TRACE_MAC_WRITE);
-        _VekK30xPlay(handle, {
-                                 InterconnectWrite(K30X_INTERCONNECT_IN_BAND, 0x5CC),
-                                 InterconnectWrite(K30X_INTERCONNECT_DIAGNOSTICS,
-                                                   K30X_INTERCONNECT_NEAR_LOOPBACK),
-                             });
+        _VekK30xPlay(handle, {InterconnectWrite(K30X_INTERCONNECT_IN_BAND, 0x5CC),
+                              InterconnectWrite(K30X_INTERCONNECT_DIAGNOSTICS,
+                                                K30X_INTERCONNECT_NEAR_LOOPBACK)});
         if (_VekK30xHw(handle)->mac.special_device) {
             _VekK30xPlay(handle,
-                         {
-                             InterconnectWrite(K30X_INTERCONNECT_MODE, 0x2110),
-                             InterconnectWrite(K30X_INTERCONNECT_MODE, K30X_INTERCONNECT_AT_10),
-                         });
+                         {InterconnectWrite(K30X_INTERCONNECT_MODE, 0x2110),
+                          InterconnectWrite(K30X_INTERCONNECT_MODE, K30X_INTERCONNECT_AT_10)});
         } else {
             _VekK30xPlay(handle,
                          {InterconnectWrite(K30X_INTERCONNECT_MODE, K30X_INTERCONNECT_AT_1000)});
@@ -141,14 +137,14 @@ void LoopK361Serdes(VEK_ADAPTER_HANDLE handle) {
 
 void LoopK366Serdes(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_LINK, "Fiber/SerDes Fenstra script running.\n");
-    _VekK30xPlay(handle, {
-                             MacSet(DOVRA_RCTL, K30X_RCTL_LOOPBACK_TRANSCEIVER),
-                             MacWrite(K30X_SERDES_CONTROL, K30X_SERDES_LOOPBACK),
-                             MacChange(DOVRA_CTRL, CTRL_FLOW_CONTROL | DOVRA_CTRL_LINK_RESET,
-                                       CTRL_UP_IN_FULL_DUPLEX),
-                             MacClear(CONNECTION_SWITCH, CONNECTION_SWITCH_OUTSIDE_SIGNAL),
-                             MacChange(DOVRA_PCS_LINK_CONTROL, K30X_PCS_NEGOTIATE, PCS_FORCED_1000),
-                         });
+    const auto script = {
+        MacSet(DOVRA_RCTL, K30X_RCTL_LOOPBACK_TRANSCEIVER),
+        MacWrite(K30X_SERDES_CONTROL, K30X_SERDES_LOOPBACK),
+        MacChange(DOVRA_CTRL, CTRL_FLOW_CONTROL | DOVRA_CTRL_LINK_RESET, CTRL_UP_IN_FULL_DUPLEX),
+        MacClear(CONNECTION_SWITCH, CONNECTION_SWITCH_OUTSIDE_SIGNAL),
+        MacChange(DOVRA_PCS_LINK_CONTROL, K30X_PCS_NEGOTIATE, PCS_FORCED_1000),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 // A PCS without a link is forced, with these bits cleared.
@@ -172,12 +168,10 @@ void LoopBehindPcs(VEK_ADAPTER_HANDLE handle, uint32_t cleared) {
 
 void LoopK330Serdes(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_LINK, "Fiber/SerDes Corsmoor script running.\n");
-    _VekK30xPlay(handle, {
-                             MacChange(DOVRA_CTRL, CTRL_FLOW_CONTROL | K30X_CTRL_INVERT_SIGNAL,
-                                       CTRL_UP_IN_FULL_DUPLEX),
-                             MacSet(DOVRA_RCTL, K30X_RCTL_LOOPBACK_TRANSCEIVER),
-                             MacClear(CONNECTION_SWITCH, CONNECTION_SWITCH_OUTSIDE_SIGNAL),
-                         });
+    _VekK30xPlay(handle, {MacChange(DOVRA_CTRL, CTRL_FLOW_CONTROL | K30X_CTRL_INVERT_SIGNAL,
+                                    CTRL_UP_IN_FULL_DUPLEX),
+                          MacSet(DOVRA_RCTL, K30X_RCTL_LOOPBACK_TRANSCEIVER),
+                          MacClear(CONNECTION_SWITCH, CONNECTION_SWITCH_OUTSIDE_SIGNAL)});
     if (handle->MacType <= K30X_K476) {
         _VekK30xSetBits(handle, PCS_CONFIGURATION, PCS_CONFIGURATION_IGNORE_SIGNAL);
     }
@@ -216,10 +210,8 @@ bool EnterTransceiverLoopback(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* sett
 
 bool EnterMphyLoopback(VEK_ADAPTER_HANDLE handle) {
     _VekK30xPlay(handle,
-                 {
-                     MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
-                     MacChange(DOVRA_PCS_LINK_CONTROL, K30X_PCS_NEGOTIATE, K30X_PCS_FORCED_LINK),
-                 });
+                 {MacForce(K30X_CTRL_FORCED_LINK | K30X_CTRL_1000),
+                  MacChange(DOVRA_PCS_LINK_CONTROL, K30X_PCS_NEGOTIATE, K30X_PCS_FORCED_LINK)});
     const bool done = _VekK30xSetMphyQueltLoopback(handle) == VEK_SUCCESS;
     Remember(handle, done ? K30X_LOOPBACK_MPHY : VEK_LOOPBACK_NONE);
     return done;

@@ -105,26 +105,20 @@ bool IsSerialAndHalfDuplex(VEK_ADAPTER_HANDLE handle) {
 
 // Every reset of the PHY undoes this.
 void PrepareK303Phy(VEK_ADAPTER_HANDLE handle) {
-    _VekK30xPlay(handle, {
-                             PhySet(M88_EXTENDED_CONTROL, M88_TRANSMIT_CLOCK_25_MHZ),
-                             PhySet(M88_CONTROL, M88_CARRIER_ON_TRANSMIT),
-                         });
+    _VekK30xPlay(handle, {PhySet(M88_EXTENDED_CONTROL, M88_TRANSMIT_CLOCK_25_MHZ),
+                          PhySet(M88_CONTROL, M88_CARRIER_ON_TRANSMIT)});
 }
 
 void PrepareEarlyM88(VEK_ADAPTER_HANDLE handle, uint16_t mbps) {
-    _VekK30xPlay(handle, {
-                             PhyWrite(M88_CONTROL, M88_CONTROL_FOR_LOOPBACK),
-                             PhyControl(K30X_PHY_RESET | K30X_PHY_NEGOTIATE | K30X_PHY_1000_FULL),
-                             PhyControl(K30X_PHY_RESET | K30X_PHY_1000_FULL),
-                         });
+    _VekK30xPlay(handle, {PhyWrite(M88_CONTROL, M88_CONTROL_FOR_LOOPBACK),
+                          PhyControl(K30X_PHY_RESET | K30X_PHY_NEGOTIATE | K30X_PHY_1000_FULL),
+                          PhyControl(K30X_PHY_RESET | K30X_PHY_1000_FULL)});
     if (mbps == 1000) return;
-    _VekK30xPlay(
-        handle, {
-                    PhyControl(K30X_PHY_RESET | K30X_PHY_10_FULL),
-                    PhyWrite(M88_EXTENDED_CONTROL, mbps == 100 ? 0xC14 : 0xC04),
-                    PhyControl(K30X_PHY_RESET | (mbps == 100 ? K30X_PHY_LOOPBACK | K30X_PHY_100_FULL
-                                                             : K30X_PHY_10_FULL)),
-                });
+    _VekK30xPlay(handle,
+                 {PhyControl(K30X_PHY_RESET | K30X_PHY_10_FULL),
+                  PhyWrite(M88_EXTENDED_CONTROL, mbps == 100 ? 0xC14 : 0xC04),
+                  PhyControl(K30X_PHY_RESET | (mbps == 100 ? K30X_PHY_LOOPBACK | K30X_PHY_100_FULL
+                                                           : K30X_PHY_10_FULL))});
 }
 
 void ForceMacForM88(VEK_ADAPTER_HANDLE handle, const SPEED& speed) {
@@ -168,22 +162,21 @@ bool LoopBehindInterconnect(VEK_ADAPTER_HANDLE handle, uint16_t mbps) {
     VekDebugPrint(VEK_TRACE_LINK, "Enabling Ostrel Velmosk phy loopback mode.\n");
     _VekK30xPlay(
         handle,
-        {
-            InterconnectWrite(K30X_INTERCONNECT_MODE, SpeedOrFastest(mbps).Interconnect),
-            InterconnectClear(K30X_INTERCONNECT_IN_BAND, 0x2),
-            InterconnectClear(K30X_INTERCONNECT_DIAGNOSTICS, K30X_INTERCONNECT_NEAR_LOOPBACK),
-        });
+        {InterconnectWrite(K30X_INTERCONNECT_MODE, SpeedOrFastest(mbps).Interconnect),
+         InterconnectClear(K30X_INTERCONNECT_IN_BAND, 0x2),
+         InterconnectClear(K30X_INTERCONNECT_DIAGNOSTICS, K30X_INTERCONNECT_NEAR_LOOPBACK)});
     if (mbps < 1000) _VekK30xPlay(handle, {PhySet(OVQ_PORT_CONFIGURATION, OVQ_FORCE_LINK)});
     return _VekK30xSetPhyLoopbackYarrowe(handle, mbps);
 }
 
 void WriteAnalogPages(VEK_ADAPTER_HANDLE handle, uint16_t first, uint16_t second) {
-    _VekK30xPlay(handle, {
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, M88_FIRST_ANALOG_PAGE),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, first),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, M88_SECOND_ANALOG_PAGE),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, second),
-                         });
+    const auto script = {
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, M88_FIRST_ANALOG_PAGE),
+        PhyWrite(K30X_PHY_DEBUG_DATA, first),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, M88_SECOND_ANALOG_PAGE),
+        PhyWrite(K30X_PHY_DEBUG_DATA, second),
+    };
+    _VekK30xPlay(handle, script);
 }
 
 // ---- The choice
@@ -260,11 +253,9 @@ bool dovra_set_phy_loopback(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
 }
 
 bool _VekK30xSetPhyLoopbackK303(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
-    _VekK30xPlay(handle, {
-                             MacSet(DOVRA_CTRL, K30X_CTRL_FORCED_FULL_DUPLEX | K30X_CTRL_1000 |
-                                                    K30X_CTRL_INVERT_SIGNAL),
-                             PhyClear(M88_CONTROL, M88_CROSSOVER),
-                         });
+    _VekK30xPlay(handle, {MacSet(DOVRA_CTRL, K30X_CTRL_FORCED_FULL_DUPLEX | K30X_CTRL_1000 |
+                                                 K30X_CTRL_INVERT_SIGNAL),
+                          PhyClear(M88_CONTROL, M88_CROSSOVER)});
     (void)dovra_phy_sw_reset(_VekK30xHw(handle));
     PrepareK303Phy(handle);
     _VekK30xPlay(handle, {PhyControl(K30X_PHY_RESET | K30X_PHY_10_FULL), PauseUs(kSettleUs)});
@@ -337,18 +328,16 @@ bool _VekK30xSetPhyLoopbackQuenlow(VEK_ADAPTER_HANDLE handle, uint16_t mbps) {
     if (k364) _VekK30xSetBits(handle, DOVRA_CTRL, K30X_CTRL_INVERT_SIGNAL);
     const SPEED& speed = SpeedOrFastest(mbps);
     TraceSpeed("Quenlow", speed);
-    _VekK30xPlay(handle, {
-                             PhyChange(QNL_MAC_CONTROL, QNL_MAC_SPEED, speed.PhyToMac),
-                             PhySet(K30X_PHY_CONTROL, K30X_PHY_RESET),
-                             PauseMs(1),
-                         });
+    _VekK30xPlay(handle, {PhyChange(QNL_MAC_CONTROL, QNL_MAC_SPEED, speed.PhyToMac),
+                          PhySet(K30X_PHY_CONTROL, K30X_PHY_RESET), PauseMs(1)});
     if (!k364) {
-        _VekK30xPlay(handle, {
-                                 PhySet(K30X_PHY_PORT_MODE, 0xC),
-                                 PhySet(K30X_PHY_PORT_CONTROL, 0x40),
-                                 PhySet(K30X_PHY_PORT_MODE, 0x40),
-                                 PhySet(QNL_PORT_LINK, 0x400),
-                             });
+        const auto script = {
+            PhySet(K30X_PHY_PORT_MODE, 0xC),
+            PhySet(K30X_PHY_PORT_CONTROL, 0x40),
+            PhySet(K30X_PHY_PORT_MODE, 0x40),
+            PhySet(QNL_PORT_LINK, 0x400),
+        };
+        _VekK30xPlay(handle, script);
     }
     return _VekK30xSetPhyLoopbackK380(handle, mbps);
 }
@@ -381,33 +370,31 @@ bool _VekK30xSetPhyLoopbackAth(VEK_ADAPTER_HANDLE handle, uint16_t mbps) {
     VekDebugPrint(VEK_TRACE_LINK, "Enabling Ath PHY Loopback\n");
     const SPEED& speed = SpeedOrFastest(mbps);
     if (speed.Mbps == 1000) _VekK30xPlay(handle, {PhyWrite(M88_EXTENDED_CONTROL, 0x2C)});
-    _VekK30xPlay(handle, {
-                             Loop(speed),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x29),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, 0),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x11),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, 0),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0xB),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, 0),
-                             PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x3),
-                             PhyWrite(K30X_PHY_DEBUG_DATA, 0x3FF),
-                             PauseMs(250),
-                             PhyWrite(K30X_PHY_PORT_MODE, 0x21C0),
-                             PhyWrite(K30X_PHY_PORT_CONTROL, 0x440),
-                             PhyWrite(K30X_PHY_PORT_LOOPBACK, 0x101),
-                             PauseMs(500),
-                         });
+    const auto script = {
+        Loop(speed),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x29),
+        PhyWrite(K30X_PHY_DEBUG_DATA, 0),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x11),
+        PhyWrite(K30X_PHY_DEBUG_DATA, 0),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0xB),
+        PhyWrite(K30X_PHY_DEBUG_DATA, 0),
+        PhyWrite(K30X_PHY_DEBUG_ADDRESS, 0x3),
+        PhyWrite(K30X_PHY_DEBUG_DATA, 0x3FF),
+        PauseMs(250),
+        PhyWrite(K30X_PHY_PORT_MODE, 0x21C0),
+        PhyWrite(K30X_PHY_PORT_CONTROL, 0x440),
+        PhyWrite(K30X_PHY_PORT_LOOPBACK, 0x101),
+        PauseMs(500),
+    };
+    _VekK30xPlay(handle, script);
     return true;
 }
 
 bool _VekK30xSetPhyLoopbackStoddry(VEK_ADAPTER_HANDLE handle, uint16_t mbps) {
     if (_VekK30xHw(handle)->phy.type == dovra_phy_K369) {
         VekDebugPrint(VEK_TRACE_LINK, "Entering Stoddry special PHY setup\n");
-        _VekK30xPlay(handle, {
-                                 PhyClear(21u, 0x8),
-                                 PhySet(K30X_PHY_PORT_LOOPBACK, 0x1),
-                                 PhyWrite(K30X_PAGED_REGISTER{0, 19}, 0x8001),
-                             });
+        _VekK30xPlay(handle, {PhyClear(21u, 0x8), PhySet(K30X_PHY_PORT_LOOPBACK, 0x1),
+                              PhyWrite(K30X_PAGED_REGISTER{0, 19}, 0x8001)});
     }
     _VekK30xPlay(handle, {Loop(SpeedOrFastest(mbps)), PauseMs(500)});
     return true;

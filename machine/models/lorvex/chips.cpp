@@ -11,6 +11,7 @@ extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
 extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic, kSemaphoreProbeTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic, kInterruptTopic;
+extern const TOPIC kTransmitOfV128Topic, kTransmitFromV129Topic, kReceiveTopic, kReceiveFromV129Topic;
 extern const TOPIC kMailboxTopic, kVirtualFunctionTopic, kSecurityTopic, kBypassTopic, kSensorsTopic;
 extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFromV345Topic;
 extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
@@ -47,6 +48,10 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {PORTS, &kHostInterfaceTopic},
     {PORTS, &kInterruptTopic},
     {PORTS, &kLinkStatusTopic},
+    {Types(1), &kTransmitOfV128Topic},
+    {PORTS & ~Types(1), &kTransmitFromV129Topic},
+    {PORTS, &kReceiveTopic},
+    {PORTS & ~Types(1), &kReceiveFromV129Topic},
     {PORTS, &kMdioTopic},
     {PORTS, &kCopperPhyTopic},
     {Types(1), &kNlPhyTopic},

@@ -10,8 +10,14 @@
 #include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "module3/traffic/lorvex_queues.h"
+#include "module3/traffic/lorvex_receive.h"
+#include "module3/traffic/lorvex_receive_setup.h"
+#include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/traffic/lorvex_rss.h"
 #include "module3/traffic/lorvex_statistics.h"
+#include "module3/traffic/lorvex_transmit.h"
+#include "module3/traffic/lorvex_txrx_V128_rev0.h"
 #include "pci/pci_services.h"
 #include "registers/register_paths.h"
 #include "storage/flash_generic.h"
@@ -139,9 +145,76 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->ReadRetaEntry = _VekLorvexReadRetaEntry;
 
     // ---- Rings, transmitting and receiving
+    table->AllocateTransmitResources = _VekLorvexAllocateTransmitResources;
+    table->AllocateTxBlastResources = _VekLorvexAllocateTxBlastResources;
+    table->AllocateReceiveResources = _VekLorvexAllocateReceiveResources;
+    table->FreeTransmitResources = _VekLorvexFreeTransmitResources;
+    table->FreeReceiveResources = _VekLorvexFreeReceiveResources;
+    table->FreeReceiveResourcesPerQueue = _VekLorvexFreeReceiveResourcesPerQueue;
+    table->AllocateReceiveResourcesPerQueue = _VekLorvexAllocateReceiveResourcesPerQueue;
+    table->GetReceiveDescriptor = _VekLorvexCopyReceiveRingRecord;
+    table->GetReceiveDescriptorByIndex = _VekLorvexCopyReceiveRingRecordByIndex;
+    table->GetTransmitDescriptor = _VekLorvexCopyTransmitRingRecord;
+    table->GetTransmitDescriptorByIndex = _VekLorvexCopyTransmitRingRecordByIndex;
+    table->GetTxQueueCount = _VekLorvexGetTxQueueCount;
+    table->GetRxQueueCount = _VekLorvexGetRxQueueCount;
+    table->GetCurrentTxQueue = _VekLorvexGetCurrentTxQueue;
+    table->GetCurrentRxQueue = _VekLorvexGetCurrentRxQueue;
+    table->GetTransmitDescriptorCount = _VekLorvexGetTransmitDescriptorCount;
+    table->GetReceiveDescriptorCount = _VekLorvexGetReceiveDescriptorCount;
+    table->SetTransmitUnit = _VekLorvexSetTransmitUnit;
+    table->SetReceiveUnit = _VekLorvexSetReceiveUnit;
+    table->DisableRxQueue = _VekLorvexDisableRxQueue;
+    table->SetCurrentTxQueue = _VekLorvexSetCurrentTxQueue;
+    table->SetCurrentRxQueue = _VekLorvexSetCurrentRxQueue;
+    table->IsQueueEnabled = _VekLorvexIsQueueEnabled;
+    table->SetRxDescriptorType = _VekLorvexSetRxDescriptorType;
+    table->SetTxDescriptorType = _VekLorvexSetTxDescriptorType;
+    table->GetRxDescriptorType = _VekLorvexGetRxDescriptorType;
+    table->GetTxDescriptorType = _VekLorvexGetTxDescriptorType;
+    table->SetResourceCalculationMethod = _VekLorvexSetResourceCalculationMethod;
+    table->GetSupportedResourceCalculationMethods =
+        _VekLorvexGetSupportedResourceCalculationMethods;
+    table->TransmitData = _VekLorvexTransmitData;
+    table->TransmitDataAndConfirm = _VekLorvexTransmitDataAndConfirm;
+    table->TransmitDataAndDescriptorOnQueueAndConfirm =
+        _VekLorvexTransmitDataAndDescriptorOnQueueAndConfirm;
+    table->TransmitDescriptorOnQueue = _VekLorvexTransmitDescriptorOnQueue;
+    table->TransmitDataAndDescriptorOnQueue = _VekLorvexTransmitDataAndDescriptorOnQueue;
+    table->ReceiveData = _VekLorvexReceiveData;
+    table->ReceiveDataAndDescriptorOnQueue = _VekLorvexReceiveDataAndDescriptorOnQueue;
+    table->GetReceiveResourceCountOnQueue = _VekLorvexGetReceiveResourceCountOnQueue;
+    table->GetTransmitDescriptorCountOnQueue = _VekLorvexGetTransmitDescriptorCountOnQueue;
+    table->LoadPackets = _VekLorvexLoadPackets;
+    table->ReadPacketBufferInfo = _VekLorvexReadPacketBufferInfo;
+    table->TransmitPackets = _VekLorvexTransmitPackets;
+    table->AssignTransmitBuffers = _VekLorvexAssignTransmitBuffers;
+    table->SetQuvixMode = _VekLorvexSetQuvixMode;
+    table->GetQueueLimits = _VekLorvexGetQueueLimits;
+    table->SetVlanFilter = _VekLorvexSetVlanFilter;
+    table->IsVlanEnabled = _VekLorvexIsVlanEnabled;
+    table->SetPromiscuousMode = _VekLorvexSetPromiscuousMode;
+    table->SetStoreBadPacket = _VekLorvexSetStoreBadPacket;
+    table->WriteReceiveAddressEntry = _VekLorvexWriteReceiveAddressEntry;
+    table->ReadReceiveAddress = _VekLorvexReadReceiveAddress;
+    table->GetAdapterStatisticsEx = _VekLorvexGetAdapterStatisticsEx;
+    table->GetHwStatFailures = _VekLorvexGetHwStatFailures;
+    table->ResetQueueState =
+        type == VEK_MAC_V128 ? _VekV128ResetQueueState : _VekLorvexResetQueueState;
     table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
 
     // ---- The first generation's revision 0
+    if (type == VEK_MAC_V128 && handle->Ids.RevisionId == 0) {
+        table->TransmitDataAndConfirm = _VekLorvexV128Rev0TransmitDataAndConfirm;
+        table->TransmitDataAndDescriptorOnQueue =
+            _VekLorvexV128Rev0TransmitDataAndDescriptorOnQueue;
+        table->GetTransmitDescriptorCountOnQueue = _VekLorvexV128Rev0TransmitDescriptorCountOnQueue;
+        table->LoadPackets = _VekLorvexV128Rev0LoadPackets;
+        table->TransmitPackets = _VekLorvexV128Rev0TransmitPackets;
+        table->ReceiveDataAndDescriptorOnQueue = _VekLorvexV128Rev0ReceiveDataAndDescriptorOnQueue;
+        table->GetReceiveResourceCountOnQueue = _VekLorvexV128Rev0GetReceiveResourceCountOnQueue;
+        table->SetQuvixMode = _VekLorvexV128Rev0SetQuvixMode;
+    }
 
     // ---- Packet buffers, filters, security, time stamps and wake-up
 

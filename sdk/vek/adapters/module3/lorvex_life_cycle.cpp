@@ -1,5 +1,7 @@
 #include "module3/lorvex_life_cycle.h"
 
+#include <algorithm>
+
 #include "adapter.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
@@ -7,6 +9,9 @@
 #include "module3/link/lorvex_loopback.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_register_access.h"
+#include "module3/traffic/lorvex_fifo_modes.h"
+#include "module3/traffic/lorvex_queues.h"
+#include "module3/traffic/lorvex_ring_resources.h"
 #include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
 
@@ -38,13 +43,33 @@ bool IsForTraffic(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS BuildRings(VEK_ADAPTER_HANDLE handle) {
-    // TO COME: allocate the transmit and the receive resources, _VekLorvexSetupRings; with traces
-    return VEK_SUCCESS;
+    VEK_STATUS status = _VekLorvexAllocateTransmitResources(handle, LORVEX_DEFAULT_COUNT, 0);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_START,
+                               "VekLorvexStartAdapter failed to allocate TX resources\n");
+    }
+    status = _VekLorvexAllocateReceiveResources(handle, LORVEX_DEFAULT_COUNT, 0);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_START,
+                               "VekLorvexStartAdapter failed to allocate RX resources\n");
+    }
+    VekDebugPrint(VEK_TRACE_START,
+                  "Setting up tx/rx resources and programming HW descriptor ring locations\n");
+    return VekTraceFailure(_VekLorvexSetupRings(handle), VEK_TRACE_START,
+                           "VekLorvexStartAdapter setup TX and RX resources failed\n");
 }
 
 VEK_STATUS SetUpTrafficRegisters(VEK_ADAPTER_HANDLE handle) {
-    // TO COME: both FIFOs, VekLorvexSetupTxDefaults, VekLorvexSetupRxDefaults; with traces
-    return VEK_SUCCESS;
+    const VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
+    (void)_VekLorvexSetTxFifoSize(handle, area->TxFifoMode);
+    (void)_VekLorvexSetRxFifoSize(handle, area->RxFifoMode);
+    VekDebugPrint(VEK_TRACE_START, "Setup tx and rx defaults\n");
+    const VEK_STATUS status = VekLorvexSetupTxDefaults(handle);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_START, "VekLorvexSetupTxDefaults failed\n");
+    }
+    return VekTraceFailure(VekLorvexSetupRxDefaults(handle), VEK_TRACE_START,
+                           "VekLorvexSetupRxDefaults failed\n");
 }
 
 VEK_STATUS Start(VEK_ADAPTER_HANDLE handle) {
@@ -162,6 +187,10 @@ VEK_STATUS _VekLorvexSetExtendedControlFlag(VEK_ADAPTER_HANDLE handle, uint8_t s
 VEK_STATUS _VekLorvexResetTransmitRings(VEK_ADAPTER_HANDLE handle) {
     if (_VekLorvexInterface(handle)->TxRings == nullptr) return VEK_SUCCESS;
     (void)_VekResetTransmitBuffers(handle);
-    // TO COME: every buffer index of every transmit ring := VEK_NO_TRANSMIT_BUFFER
+    for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
+        const lorvex_transmit_state& state = _VekLorvexInterface(handle)->TxRings[queue].transmit;
+        if (state.buffer_indexes == nullptr) continue;
+        std::fill_n(state.buffer_indexes, state.count, VEK_NO_TRANSMIT_BUFFER);
+    }
     return VEK_SUCCESS;
 }

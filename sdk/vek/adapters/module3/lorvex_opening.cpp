@@ -11,6 +11,7 @@
 #include "module3/lorvex_life_cycle.h"
 #include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
+#include "module3/traffic/lorvex_ring_resources.h"
 #include "vek/pci.h"
 
 namespace {
@@ -122,7 +123,9 @@ void SetUpQueues(VEK_ADAPTER_HANDLE handle) {
     area->RxQueueCount = lorvex_get_max_rx_queues(&area->Hw);
     VekDebugPrint(VEK_TRACE_INIT, "Queue Counts: Tx = %d, Rx = %d\n", area->TxQueueCount,
                   area->RxQueueCount);
-    // TO COME: the zeroed ring records; a failure is passed over
+    // Without its records a direction has no resources; the rest of the adapter works.
+    area->TxRings = VekAllocate<lorvex_queue_ring>(area->TxQueueCount);
+    area->RxRings = VekAllocate<lorvex_queue_ring>(area->RxQueueCount);
     _VekLorvexSetMemorySizes(area, handle->MacType);
     handle->MaxFrameSize = std::min(VekGetMaximumContiguousAllocationSize(), kMaxFrameSize);
 }
@@ -157,7 +160,8 @@ void FreePrivateArea(VEK_ADAPTER_HANDLE handle) {
 
 void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) {
-        // TO COME: stop, but only if a ring exists
+        // A program that only reads must not disturb the base driver.
+        if (_VekLorvexHasRings(handle)) (void)_VekLorvexStopAdapter(handle);
         return;
     }
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
@@ -171,7 +175,8 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
 
 void FreeRings(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
-    // TO COME: free the transmit resources and the receive resources
+    (void)_VekLorvexFreeTransmitResources(handle);
+    (void)_VekLorvexFreeReceiveResources(handle);
     VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
     VekFreeMemory(area->TxRings);
     VekFreeMemory(area->RxRings);

@@ -1,0 +1,73 @@
+// Sending on a queue: single packets, preloaded rings and the blast layout. One thread a queue.
+// A queue whose ring is missing or not programmed has no resources: VEK_RESOURCE_UNAVAILABLE.
+// A `descriptor` has 16 bytes and is only read.
+#pragma once
+#include <cstdint>
+
+#include "module3/traffic/lorvex_ring_access.h"
+
+// ---- Single packets
+
+// *flags: bit 0 ends the packet, as null does; on a legacy ring bit 2 inserts the tag in bits
+// 31:16.
+VEK_STATUS _VekLorvexTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                                  uint32_t length, uint32_t* flags);
+// Needs three free resources, four before the end of a packet.
+VEK_STATUS _VekLorvexTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                      const void* packet, uint32_t length,
+                                                      uint32_t* flags, void* descriptor);
+VEK_STATUS _VekLorvexTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                               void* descriptor);
+
+// `polls` are 1 microsecond apart. After VEK_TRANSMIT_TIMEOUT the packet is still posted.
+VEK_STATUS _VekLorvexTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                            const void* packet, uint32_t length, uint32_t polls,
+                                            uint32_t* flags);
+VEK_STATUS _VekLorvexTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HANDLE handle,
+                                                                uint32_t queue, const void* packet,
+                                                                uint32_t length, uint32_t polls,
+                                                                uint32_t* flags, void* descriptor);
+VEK_STATUS _VekLorvexWaitForTransmitDone(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
+                                         uint32_t polls, uint32_t queue);
+
+// Also gives the buffers of finished descriptors back to the pool.
+VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                       uint32_t* count);
+
+// ---- Preloaded rings
+
+// Fills *count descriptors from the tail on with the packets in turn, and sends nothing. All ones
+// fill the whole ring, busy or not.
+VEK_STATUS _VekLorvexLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                 uint32_t length, uint32_t packet_length, uint32_t* count);
+// Without data it sends what the ring holds from the tail on. *count: wanted, then sent.
+VEK_STATUS _VekLorvexTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                     uint32_t length, uint32_t packet_length, uint32_t* count);
+
+// ---- The blast layout
+
+// Adds a packet to the current queue; when that is full, the next one becomes current.
+VEK_STATUS _VekLorvexReadPacketBufferInfo(VEK_ADAPTER_HANDLE handle, const void* packet,
+                                          uint32_t length);
+// Hands the controller all of the ring but one descriptor.
+VEK_STATUS _VekLorvexAssignTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                           uint32_t* count);
+
+// ---- The steps that the first generation's revision 0 has in common with the others
+
+// Checks for room and, for a packet, puts it into a buffer that *posted and the ring then name.
+VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                                 uint32_t length, const void* descriptor, LORVEX_FORM form,
+                                 LORVEX_DESCRIPTOR* posted);
+// Writes the descriptor as it is and moves the tail behind it.
+void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESCRIPTOR& descriptor);
+VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
+                                   uint32_t polls, uint32_t queue, LORVEX_FORM form);
+VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                          LORVEX_FORM form, uint32_t* count);
+VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                              uint32_t length, uint32_t packet_length, uint32_t* count,
+                              LORVEX_FORM form, const char* file = __builtin_FILE());
+VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                uint32_t length, uint32_t packet_length, uint32_t* count,
+                                LORVEX_FORM form);

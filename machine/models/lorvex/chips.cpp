@@ -9,6 +9,7 @@ namespace lorvex_model {
 extern const TOPIC kMacTopic, kMacOfV128Topic, kMacFromV129Topic;
 extern const TOPIC kNvmTopic, kEepromControlTopic, kMovedEepromControlTopic;
 extern const TOPIC kSemaphoreTopic, kMovedSemaphoreTopic, kSemaphoreProbeTopic;
+extern const TOPIC kFlashTopic, kFlashAccessTopic, kMovedFlashAccessTopic, kFlashCommandTopic;
 extern const TOPIC kHostInterfaceTopic;
 extern const TOPIC kLinkStatusTopic, kInterruptTopic;
 extern const TOPIC kTransmitOfV128Topic, kTransmitFromV129Topic, kReceiveTopic, kReceiveFromV129Topic;
@@ -39,6 +40,10 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {PORTS, &kNvmTopic},
     {PORTS & ~Types(8), &kEepromControlTopic},
     {Types(8), &kMovedEepromControlTopic},
+    {PORTS, &kFlashTopic},
+    {PORTS & ~Types(8), &kFlashAccessTopic},
+    {Types(8), &kMovedFlashAccessTopic},
+    {Types(6, 7, 8), &kFlashCommandTopic},
     {PORTS, &kMacTopic},
     {Types(1), &kMacOfV128Topic},
     {PORTS & ~Types(1), &kMacFromV129Topic},

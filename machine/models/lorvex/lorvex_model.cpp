@@ -1,12 +1,16 @@
 // The model as the PCI bus sees it: a function's life, its resources and configuration space.
 #include "machine/models/lorvex/lorvex_model.h"
 
+#include <bit>
+
 #include "machine/models/lorvex/controller.h"
+#include "machine/models/lorvex/flash.h"
 
 namespace lorvex_model {
 namespace {
 
 constexpr uint32_t REGISTER_RESOURCE = 0;
+constexpr uint32_t FLASH_RESOURCE_OF_V128 = 1;
 constexpr uint32_t PORT_RESOURCE = 2;
 constexpr uint32_t INTERRUPT_TABLE_RESOURCE = 3;
 
@@ -17,10 +21,31 @@ constexpr uint32_t VECTORS_OF_V128 = 18;
 
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x10FB, .Revision = 1};
 
+bool HasFlashBehindRegisters(const FUNCTION& function) {
+    return TypeOf(function) != 1 && !IsVirtual(TypeOf(function));
+}
+
+// Makes *offset one in the flash window, if that is where the access goes.
+bool ReachesFlash(const FUNCTION& function, uint32_t resource, uint64_t* offset) {
+    if (resource == FLASH_RESOURCE_OF_V128) return true;
+    const uint32_t registers = function.Chip->RegisterSpace;
+    if (resource != REGISTER_RESOURCE || *offset < registers ||
+        !HasFlashBehindRegisters(function)) {
+        return false;
+    }
+    *offset -= registers;
+    return true;
+}
+
 void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
+    const uint32_t window = HasFlashBehindRegisters(function) ? FlashBytes(function) : 0;
     MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
-                       function.Chip->RegisterSpace);
+                       std::bit_ceil(function.Chip->RegisterSpace + window));
+    if (TypeOf(function) == 1) {
+        MachineAddResource(device, FLASH_RESOURCE_OF_V128, MACHINE_RESOURCE_KIND::MEMORY32,
+                           FlashBytes(function));
+    }
     MachineAddResource(device, PORT_RESOURCE, MACHINE_RESOURCE_KIND::PORTS, PORT_COUNT);
     MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        function.Chip->InterruptTableSize);
@@ -46,6 +71,7 @@ uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32
     if (resource == INTERRUPT_TABLE_RESOURCE) {
         return MachineLoad(function.InterruptTable, offset, bytes);
     }
+    if (ReachesFlash(function, resource, &offset)) return ReadFlashWindow(device, offset, bytes);
     return HostRead(function, offset, bytes);
 }
 
@@ -55,6 +81,9 @@ void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t 
     if (resource == PORT_RESOURCE) return HostWritePorts(function, offset, bytes, value);
     if (resource == INTERRUPT_TABLE_RESOURCE) {
         return MachineStore(function.InterruptTable, offset, bytes, value);
+    }
+    if (ReachesFlash(function, resource, &offset)) {
+        return WriteFlashWindow(device, offset, bytes, value);
     }
     HostWrite(function, offset, bytes, value);
 }
@@ -71,5 +100,5 @@ const MACHINE_MODEL kLorvexModel = {
     .Write = Write,
     .Reset = PowerOnFunction,
     .Free = FreeFunction,
-    .Settings = "probe words page port vf phy phy_address",
+    .Settings = "probe words page flash locked port vf phy phy_address",
 };

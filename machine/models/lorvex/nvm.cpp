@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "machine/models/lorvex/controller.h"
+#include "machine/models/lorvex/flash.h"
 #include "machine/models/lorvex/lorvex_model.h"
 #include "machine/parts/serial_eeprom.h"
 
@@ -41,7 +42,8 @@ constexpr uint64_t kWordUs = 3;
 constexpr uint64_t kCommitUs = 20 * MILLISECOND;
 constexpr uint32_t kFewestWords = 128;
 constexpr uint32_t kMostWords = 0x8000;
-constexpr size_t kFlashBytes = 2 << 20;
+constexpr uint32_t kFewestFlashKb = 64;
+constexpr uint32_t kMostFlashKb = 8192;
 
 struct NVM {
     MACHINE_SERIAL_EEPROM Part;  // with a shadow RAM only its Cells count
@@ -49,6 +51,7 @@ struct NVM {
 
     // The flash begins with two banks of the shadow RAM's size; a commit writes both.
     uint8_t* Flash = nullptr;
+    uint32_t FlashBytes = 0;
     std::vector<uint8_t> ShadowRam;
     bool SecondBank = false;
     uint64_t CommitDoneAt = 0;
@@ -137,6 +140,11 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     for (uint32_t i = 0; i < copies * words.size(); i++) {
         Put(bytes, Word(i), words[i % words.size()]);
     }
+    if (!IsSerial(function)) FillFlashAtFactory(function, words, {bytes, size});
+}
+
+void LeaveErased(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
+    std::memset(bytes, 0xFF, size);
 }
 
 bool Create(FUNCTION& function) {
@@ -149,18 +157,26 @@ bool Create(FUNCTION& function) {
     if (words < kFewestWords || !std::has_single_bit(words) || !std::has_single_bit(page)) {
         return MachineRefuse("words and page are powers of two, words from 128 on") != nullptr;
     }
+    const uint32_t flash_kb =
+        MachineNumberSetting(device, "flash", IsSerial(function) ? 512 : 2048, kMostFlashKb);
+    if (flash_kb < kFewestFlashKb || !std::has_single_bit(flash_kb) ||
+        (!IsSerial(function) && flash_kb * 1024 < 4 * words)) {
+        return MachineRefuse("flash is a power of two from 64 on, and holds two banks") != nullptr;
+    }
 
     NVM& nvm = NvmOf(function);
+    nvm.FlashBytes = flash_kb * 1024;
     nvm.Part.AddressBits = words <= 256 ? 8 : 16;
     nvm.Part.PageBytes = 2 * page;
     nvm.Part.Cells.Words = words;
     if (IsSerial(function)) {
         nvm.Part.Cells.Bytes = MachineMapImage(device, "eeprom", 2 * words, FillAtFactory);
-        return nvm.Part.Cells.Bytes != nullptr;
+        nvm.Flash = MachineMapImage(device, "image", nvm.FlashBytes, LeaveErased);
+        return nvm.Part.Cells.Bytes != nullptr && nvm.Flash != nullptr;
     }
     nvm.ShadowRam.resize(2 * words);
     nvm.Part.Cells.Bytes = nvm.ShadowRam.data();
-    nvm.Flash = MachineMapImage(device, "image", kFlashBytes, FillAtFactory);
+    nvm.Flash = MachineMapImage(device, "image", nvm.FlashBytes, FillAtFactory);
     return nvm.Flash != nullptr;
 }
 
@@ -193,6 +209,14 @@ constexpr REGISTER kMovedControlRegister[] = {
 }  // namespace
 
 uint32_t NvmWords(FUNCTION& function) { return NvmOf(function).Part.Cells.Words; }
+
+uint32_t FlashBytes(const FUNCTION& function) {
+    return function.Controller->State.Of<NVM>().FlashBytes;
+}
+
+uint8_t* FlashCells(FUNCTION& function) { return NvmOf(function).Flash; }
+
+bool IsSecondBankActive(FUNCTION& function) { return NvmOf(function).SecondBank; }
 
 uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
     const MACHINE_EEPROM& cells = NvmOf(function).Part.Cells;

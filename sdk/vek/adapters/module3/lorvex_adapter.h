@@ -35,6 +35,10 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     lorvex_queue_ring* RxRings;
     uint32_t LoopbackMode;  // the last one applied
     VEK_LORVEX_STATISTICS Statistics;
+
+    // What the first hook of the flash's serial lines has taken, for the second to give back.
+    bool FlashOwnedForLines;
+    bool FlashLinesRequested;
 };
 
 // The caller has validated the handle. Null after an opening that failed early.

@@ -1,6 +1,14 @@
 #include "module3/lorvex_function_table.h"
 
 #include "adapter.h"
+#include "module3/eeprom/lorvex_eeprom_access.h"
+#include "module3/eeprom/lorvex_eeprom_image.h"
+#include "module3/eeprom/lorvex_eeprom_records.h"
+#include "module3/eeprom/lorvex_module_checksums.h"
+#include "module3/flash/lorvex_flash.h"
+#include "module3/flash/lorvex_flash_images.h"
+#include "module3/flash/lorvex_flash_layout.h"
+#include "module3/flash/lorvex_flash_modules.h"
 #include "module3/link/lorvex_leds.h"
 #include "module3/link/lorvex_link_control.h"
 #include "module3/link/lorvex_link_modes.h"
@@ -221,10 +229,46 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     // ---- Virtual functions
 
     // ---- EEPROM and MAC addresses
+    table->GetEepromSize = _VekLorvexGetEepromSize;
+    table->ReadEeprom16 = _VekLorvexReadEeprom16;
+    table->ReadEepromBuffer16 = _VekLorvexReadEepromBuffer16;
+    table->WriteEeprom16 = _VekLorvexWriteEeprom16;
+    table->WriteEepromBuffer16 = _VekLorvexWriteEepromBuffer16;
+    table->UpdateEepromChecksum = _VekLorvexUpdateEepromChecksum;
+    table->CalculateEepromChecksum = _VekLorvexCalculateEepromChecksum;
+    table->VerifyEepromChecksum = _VekLorvexVerifyEepromChecksum;
+    table->ManuallyDetectEeprom = _VekLorvexManuallyDetectEeprom;
+    table->CalculateEepromSizeWord = _VekLorvexCalculateEepromSizeWord;
+    if (type < VEK_MAC_V344) {
+        table->UpdateEepromSizeWord = _VekLorvexUpdateEepromSizeWord;
+        table->VerifyEepromSizeWord = _VekLorvexVerifyEepromSizeWord;
+    }
+    table->WriteEepromImage = _VekLorvexWriteEepromImage;
+    table->WriteSharedEepromImage = _VekLorvexWriteSharedEepromImage;
+    table->WriteEepromImageToBuffer = _VekLorvexWriteEepromImageToBuffer;
+    table->WriteEepromImageKeepConfig = VekLorvexWriteEepromImageKeepConfig;
+    table->VerifyOrUpdateManageabilityChecksums = _VekLorvexVerifyOrUpdateManageabilityChecksums;
+    table->GetManageabilityChecksumType = _VekLorvexGetManageabilityChecksumType;
+    table->ReadMacAddressFromNvm = _VekLorvexReadMacAddressFromNvm;
+    table->WriteMacAddressToEeprom = _VekLorvexWriteMacAddressToEeprom;
+    table->ReadMacAddressByIndex = _VekLorvexReadMacAddressByKind;
+    table->GetPortNumber = _VekLorvexGetPortNumber;
+    table->GetNvmVersionString = _VekLorvexGetNvmVersionString;
+    table->ReadETrackId = _VekLorvexReadETrackId;
+    table->WriteETrackId = _VekLorvexWriteETrackId;
+    table->IsFlashModuleIdValid = _VekLorvexIsFlashModuleIdValid;
+    handle->Extension->GetNvmImageParameter = _VekLorvexGetNvmImageParameter;
     table->VerifyNvm = VekGenericVerifyNvm;
     table->VerifyNvmModule = _VekGenericVerifyNvmModule;
 
     // ---- Flash
+    table->MapFlash = _VekLorvexMapFlash;
+    table->GetFlashSize = _VekLorvexGetFlashSize;
+    table->GetFlashId = _VekLorvexGetFlashId;
+    table->GetFlashInformation = _VekLorvexGetFlashInformation;
+    table->GetEepromFlashSize = _VekLorvexGetEepromFlashSize;
+    table->FlashWriteEnable = _VekLorvexFlashWriteEnable;
+    table->FlashWriteDisable = _VekLorvexFlashWriteDisable;
     table->GetFlashName = nullptr;
     table->GetFlashSectorSize = nullptr;
     table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
@@ -259,7 +303,32 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->WriteFlash16 = _VekSerialFlashWrite16;
         table->WriteFlash8 = _VekSerialFlashWrite8;
     }
-    if (type >= VEK_MAC_V345) table->WriteSharedFlashImageEx = _VekGenericWriteFlashImageEx;
+    if (type == VEK_MAC_V344) {
+        table->EraseFlashImage = _VekLorvexEraseFlashImage;
+        table->EraseFlashRegion = _VekLorvexEraseFlashRegion;
+        table->AddFlashVerifySkip = _VekLorvexAddFlashVerifySkip;
+        table->IsFlashModuleSupported = _VekLorvexIsFlashModuleSupported;
+        table->GetFlashModuleSize = _VekLorvexGetFlashModuleSize;
+        table->ReadFlashModuleSizeField = _VekLorvexReadFlashModuleSizeField;
+        table->GetFlashModulePointer = _VekLorvexGetFlashModulePointer;
+        table->GetModuleFromComboImage = _VekV344GetModuleFromComboImage;
+        table->ReadFlashModule = _VekV344ReadFlashModule;
+        table->UpdateFlashModule = _VekV344UpdateFlashModule;
+        table->WriteSharedFlashImageEx = _VekV344WriteSharedFlashImageEx;
+    }
+    if (type >= VEK_MAC_V344) {
+        table->AcquireFlashOwnership = _VekLorvexAcquireFlashOwnership;
+        table->ReleaseFlashOwnership = _VekLorvexReleaseFlashOwnership;
+    }
+    if (type >= VEK_MAC_V345) {  // the flash set-up adds the rest
+        table->WriteSharedFlashImageEx = _VekGenericWriteFlashImageEx;
+        table->GetFlashAccessMode = _VekLorvexGetFlashAccessMode;
+        table->GetFirmwareVersionString = _VekV345GetFirmwareVersionString;
+        table->GetModuleFromComboImage = _VekV345GetModuleFromComboImage;
+    }
+    if (type == VEK_MAC_V344 || type == VEK_MAC_V345) {
+        table->ResetExternalPhyLink = _VekLorvexResetExternalPhyLink;
+    }
 
     // ---- External PHYs
     if (device == VEK_DEVICE_V345X_P1 || device == VEK_DEVICE_V345A_P2) {

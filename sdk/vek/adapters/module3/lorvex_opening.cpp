@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "module3/flash/lorvex_flash.h"
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
@@ -114,7 +115,8 @@ void SetUpFlash(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FL
     (void)_VekLorvexSetFlashAddress(handle, device);
     if ((flags & VEK_INIT_FLASH) == 0) return;
     VekDebugPrint(VEK_TRACE_INIT, "Mapping the flash\n");
-    // TO COME: _VekLorvexInitSerialFlashAccess, _VekLorvexSetupFlash
+    _VekLorvexInitSerialFlashAccess(handle);
+    (void)_VekLorvexSetupFlash(handle);
 }
 
 void SetUpQueues(VEK_ADAPTER_HANDLE handle) {

@@ -195,6 +195,11 @@ VEK_STATUS _VekGenericDetectEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word
     return status;
 }
 
+void _VekAddWordToCrc8(uint16_t word, uint8_t* crc) {
+    AddByteToCrc(GetBits(word, LOW_BYTE), crc);
+    AddByteToCrc(GetBits(word, HIGH_BYTE), crc);
+}
+
 VEK_STATUS _VekCalculateAsf1Crc(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
                                 uint32_t word_count, uint32_t start_byte, uint8_t* crc) {
     const WORDS words = {handle, image, word_count};

@@ -18,6 +18,9 @@ VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_
 // the adapter's VEK_EEPROM_INFO. After a failure the record is as before and *word_count is 0.
 VEK_STATUS _VekGenericDetectEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);
 
+// The CRC-8 of all the areas below, which starts at 0; the low byte goes in first.
+void _VekAddWordToCrc8(uint16_t word, uint8_t* crc);
+
 // A CRC over 367 bytes, kept in the high byte of the check word.
 VEK_STATUS _VekCalculateAsf1Crc(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
                                 uint32_t word_count, uint32_t start_byte, uint8_t* crc);

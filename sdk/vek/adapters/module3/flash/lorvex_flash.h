@@ -1,0 +1,68 @@
+// The flash behind a 10 GbE controller: its set-up, ownership, serial lines and erase engine.
+// Offsets and sizes are in bytes. A register that reads all ones is never written back, for in the
+// flash access register that would erase the part: VEK_REGISTERS_UNREACHABLE.
+#pragma once
+#include <cstdint>
+
+#include "vek/flash.h"
+
+// Access modes, from the V345 on.
+constexpr uint32_t LORVEX_FLASH_BY_FIRMWARE = 0;
+constexpr uint32_t LORVEX_FLASH_DIRECT = 1;
+constexpr uint32_t LORVEX_FLASH_ABSENT = 2;
+constexpr uint32_t LORVEX_FLASH_FIRMWARE_CORRUPT = 4;
+
+uint32_t _VekLorvexGetFlashAccessMode(VEK_ADAPTER_HANDLE handle);
+
+// ---- Set-up
+
+void _VekLorvexInitSerialFlashAccess(VEK_ADAPTER_HANDLE handle);
+// Identifies the part and maps its window, unless that has been done. From the V345 on the
+// firmware's commands take the window's place.
+VEK_STATUS _VekLorvexSetupFlash(VEK_ADAPTER_HANDLE handle);
+// Tells the erase engine the part's opcodes.
+VEK_STATUS _VekLorvexSetFlashOpcodes(VEK_ADAPTER_HANDLE handle);
+
+// These four run the set-up. `physical_address` may be null.
+VEK_STATUS _VekLorvexMapFlash(VEK_ADAPTER_HANDLE handle, void** address,
+                              uint64_t* physical_address);
+VEK_STATUS _VekLorvexGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
+VEK_STATUS _VekLorvexGetFlashId(VEK_ADAPTER_HANDLE handle, uint16_t* id);
+VEK_STATUS _VekLorvexGetFlashInformation(VEK_ADAPTER_HANDLE handle, VEK_FLASH_INFO* information);
+
+// The size that the NVM's words configure.
+uint32_t _VekLorvexGetEepromFlashSize(VEK_ADAPTER_HANDLE handle);
+// A comparison leaves the V344's two banks out.
+VEK_STATUS _VekLorvexAddFlashVerifySkip(VEK_ADAPTER_HANDLE handle, uint32_t* skip);
+
+// ---- Arbitration
+
+// Reading and writing take the same semaphore, which also guards the shadow RAM.
+VEK_STATUS _VekLorvexAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write);
+VEK_STATUS _VekLorvexReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
+
+// The hooks around a sequence on the serial lines. The second gives back what the first has taken.
+VEK_STATUS _VekLorvexSerialFlashBeginAccess(VEK_ADAPTER_HANDLE handle);
+void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle);
+
+// Tells other programs that the free area is being written. VEK_OTHER_UPDATE_IN_PROGRESS: one of
+// them has said so, and nothing is to be ended.
+VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle);
+
+// ---- Writing and erasing
+
+// For writes through the window.
+VEK_STATUS _VekLorvexFlashWriteEnable(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekLorvexFlashWriteDisable(VEK_ADAPTER_HANDLE handle);
+
+constexpr uint32_t LORVEX_ALL_SECTORS = 0xFFFF'FFFF;
+
+// The caller holds write ownership.
+VEK_STATUS _VekLorvexEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector);
+VEK_STATUS _VekLorvexEraseFlashImage(VEK_ADAPTER_HANDLE handle);
+// From the start of a sector. It lets go of ownership for a moment every 16 KB, whoever took it.
+VEK_STATUS _VekLorvexEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
+
+// Has the copper PHY load its module from the flash again.
+VEK_STATUS _VekLorvexResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);

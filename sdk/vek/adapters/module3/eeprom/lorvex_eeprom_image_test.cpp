@@ -1,0 +1,193 @@
+#include "module3/eeprom/lorvex_eeprom_image.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "adapter.h"
+#include "module3/flash/lorvex_storage_fixture.h"
+#include "module3/hardware/lorvex_hw.h"
+
+namespace {
+
+constexpr uint32_t kMarkedWord = 0x1F0;
+constexpr uint32_t kImageWords = 0x200;
+
+void Copy(const WORD_LIST& from, uint32_t source, WORD_LIST* to, uint32_t target, uint32_t count) {
+    std::copy_n(from.begin() + source, count, to->begin() + target);
+}
+
+// The adapter gets a per-port block; the image has that and port 0 elsewhere, and other values in
+// all that belongs to an adapter.
+WORD_LIST GenericImage(LORVEX_STORAGE_BENCH& bench) {
+    bench.SetWords(40, {0x180});
+    bench.SetWords(0x180, {1, 2, 3, 4, 5, 6});
+    WORD_LIST image = bench.Words(0, kImageWords);
+    std::fill(image.begin() + 0x180, image.end(), 0x0BAD);
+    Copy(image, image[9], &image, 0x190, 6);
+    image[9] = 0x190;
+    image[40] = 0x1A0;
+    image[55] = 0x1B0;
+    for (const uint32_t first : {image[9] + 1, image[10] + 1, image[6] + 4, image[6] + 17}) {
+        std::fill_n(image.begin() + first, 3, 0x0BA0);
+    }
+    for (const uint32_t word : {4, 5, 58, 62, 64, 65}) image[word] = 0;
+    image[0] ^= 0x0100;
+    return image;
+}
+
+TEST(LorvexEepromImage, WhatBelongsToTheAdapterSurvives) {
+    const struct {
+        uint16_t Device;
+        const char* Settings;
+        uint32_t Word6Address;
+        std::vector<uint32_t> SharedWords;
+    } cases[] = {
+        {kLorvexV128, "", 0, {0}},
+        {kLorvexV129, "", 17, {0}},
+        {kLorvexV344, "", 17, {0, 4, 5, 15, 62}},
+        {kLorvexV345, "", 4, {0, 4, 5, 58, 64, 65}},
+        {kLorvexV345X, "locked=0", 0, {0, 5, 58, 64, 65}},
+        {kLorvexV345A, "", 0, {}},
+    };
+    for (const auto& c : cases) {
+        for (const uint8_t overwrite : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << c.Device << " overwrite " << int{overwrite});
+            LORVEX_STORAGE_BENCH bench(c.Device, c.Settings);
+            WORD_LIST image = GenericImage(bench);
+            if (c.Device == kLorvexV344) image[15] = 0x8100;
+            const WORD_LIST before = bench.Words();
+            WORD_LIST expected = image;
+            for (const uint32_t word : c.SharedWords) expected[word] = before[word];
+            if (!overwrite) {
+                Copy(before, before[9] + 1, &expected, 0x191, 3);
+                Copy(before, before[10] + 1, &expected, before[10] + 1, 3);
+                const uint32_t word6 = before[6] + c.Word6Address;
+                if (c.Word6Address != 0) Copy(before, word6, &expected, word6, 3);
+            }
+            if (!overwrite && c.Device != kLorvexV128) {
+                Copy(before, 0x180, &expected, 0x1A0, 6);
+                std::fill_n(expected.begin() + 0x1B0, 6, 0xFFFF);
+            }
+
+            EXPECT_EQ(
+                VekWriteEepromImage(bench.Handle, image.data(), kImageWords, overwrite, nullptr),
+                VEK_SUCCESS);
+            expected[0x3F] = bench.Word(0x3F);
+            EXPECT_EQ(bench.Words(0, kImageWords), expected);
+            EXPECT_TRUE(bench.IsSealed());
+        }
+    }
+}
+
+TEST(LorvexEepromImage, NothingIsWrittenWhenAKeptWordCannotBeRead) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    const WORD_LIST generic = GenericImage(bench);
+    const WORD_LIST before = bench.Words();
+    for (const uint32_t word : {9, before[10] + 3, 6, before[6] + 4, 40, 0x185, 58, 65, 0}) {
+        SCOPED_TRACE(word);
+        LorvexFailWordRead(bench.Handle, word);
+        WORD_LIST image = generic;
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr),
+                  VEK_EEPROM_READ_FAILED);
+        EXPECT_EQ(bench.Words(), before);
+    }
+}
+
+TEST(LorvexEepromImage, WordByWordOnlyWhatDiffersIsWrittenAndAFailureIsReturned) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345X);
+    WORD_LIST current = bench.Words();
+    current.resize(current.size() + 5);  // longer than the shadow RAM
+    WORD_LIST image = current;
+    image[0x30] = image[0x31] = image[0x32] = image.back() = 0x1111;
+    const auto write = [&] {
+        return VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, current.data());
+    };
+    LorvexFailWordWrite(bench.Handle, 2);
+    EXPECT_EQ(write(), VEK_EEPROM_WRITE_FAILED);
+    EXPECT_EQ(bench.Words(0x30, 3), (WORD_LIST{0x1111, 0, 0}));
+    EXPECT_TRUE(bench.IsSealed());
+    EXPECT_EQ(write(), VEK_SUCCESS);
+    EXPECT_EQ(bench.Words(0x30, 3), WORD_LIST(3, 0x1111));
+}
+
+TEST(LorvexEepromImage, AfterAFailedRunTheWordsAreMendedOneByOne) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV129);
+    const WORD_LIST current = bench.Words(0, kImageWords);
+    WORD_LIST image = current;
+    image[kMarkedWord] = 0x1111;
+    // As the hardware code does when it fails after it has probed the page size.
+    bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t, uint32_t,
+                                                 const uint16_t*) {
+        (void)VekWriteEeprom16(handle, 0x11, 0x11);
+        return VEK_EEPROM_WRITE_FAILED;
+    };
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, current.data()),
+              VEK_SUCCESS);
+    EXPECT_EQ(bench.Words(0, kImageWords), image);
+}
+
+TEST(LorvexEepromImage, KeepsTheProtectedBlocks) {
+    constexpr uint32_t kAllKinds = 0xFFFF'FFFF;
+    for (const uint16_t device : {kLorvexV129, kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        bench.SetWords(0x30, {0x1234});
+        bench.SetWords(0x38, {0x0002});
+        const WORD_LIST before = bench.Words(0, kImageWords);
+        WORD_LIST image = before;
+        image[0x30] = image[0x38] = image[image[9] + 1] = image[kMarkedWord] = 0x7771;
+        const auto merge = [&](uint8_t write) {
+            return VekWriteEepromImageKeepConfig(bench.Handle, image.data(), kImageWords, write,
+                                                 nullptr, kAllKinds, nullptr, 0);
+        };
+        image[image[10]]++;  // a block of another length
+        EXPECT_EQ(merge(1), VEK_EEPROM_MERGE_FAILED);
+        image[image[10]]--;
+        FailEachStep({.Event = MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
+            step.Arm();
+            const VEK_STATUS status = merge(0);
+            EXPECT_EQ(status, step.Disarm() ? VEK_NOT_ENOUGH_SPACE : VEK_SUCCESS);
+        });
+        EXPECT_EQ(bench.Words(0, kImageWords), before);
+
+        EXPECT_EQ(merge(1), VEK_SUCCESS);
+        WORD_LIST expected = before;
+        expected[0x38] = 0x7772;
+        expected[kMarkedWord] = 0x7771;
+        expected[0x3F] = bench.Word(0x3F);
+        EXPECT_EQ(bench.Words(0, kImageWords), expected);
+    }
+}
+
+TEST(LorvexEepromImage, TheCallersBlocksComeFromTheCurrentImageAndKeepTheirBuffers) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV129);
+    WORD_LIST current = bench.Words(0, kImageWords);
+    WORD_LIST image = current;
+    current[0x31] = 0xABCD;
+    lorvex_protected_block block = {0x31, 1, 0, 0, 1, 0xFFFF, nullptr};
+    ASSERT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), kImageWords, 0,
+                                            current.data(), 0, &block, 1),
+              VEK_SUCCESS);
+    EXPECT_EQ(image, current);
+    EXPECT_EQ(block.buffer[0], 0xABCD);
+    VekFreeMemory(block.buffer);
+}
+
+TEST(LorvexEepromImage, ABufferGetsWhatTheAdapterWould) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV129);
+    WORD_LIST image = GenericImage(bench);
+    bench.SetWords(0, {0x0040});  // a wrong size, which stays
+    const WORD_LIST before = bench.Words();
+    WORD_LIST buffer(0x193);
+    for (const uint32_t room : {0, 0x193}) {
+        EXPECT_EQ(VekWriteEepromImageToBuffer(bench.Handle, image.data(), kImageWords, 0,
+                                              buffer.data(), room),
+                  VEK_SUCCESS);
+    }
+    EXPECT_EQ(buffer[0], 0x0740);
+    EXPECT_EQ(buffer[0x192], before[before[9] + 2]);
+    EXPECT_EQ(bench.Words(), before);
+}
+
+}  // namespace

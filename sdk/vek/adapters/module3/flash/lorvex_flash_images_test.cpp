@@ -1,0 +1,346 @@
+#include "module3/flash/lorvex_flash_images.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include "adapter.h"
+#include "module3/eeprom/lorvex_eeprom_access.h"
+#include "module3/flash/lorvex_storage_fixture.h"
+#include "storage/image_helpers.h"
+#include "testing/progress_fixture.h"
+#include "testing/trace_fixture.h"
+
+namespace {
+
+constexpr uint32_t kMark = 0x700;  // a byte of every module that no check looks at
+constexpr uint32_t kTrailer = 0x1'0000 - 0x294;
+
+void PutWord(BYTE_LIST* image, uint32_t word, uint16_t value) {
+    std::memcpy(image->data() + 2 * word, &value, sizeof value);
+}
+
+// As the adapter's own, with another address, another word 0x30 and a mark in these modules.
+BYTE_LIST NewImage(const LORVEX_STORAGE_BENCH& bench, const std::vector<uint32_t>& pointer_words) {
+    BYTE_LIST image = bench.Flash();
+    PutWord(&image, bench.Word(9) + 1, 0x0BA0);
+    PutWord(&image, 0x30, 0x1234);
+    for (const uint32_t word : pointer_words) image[bench.Place(word) + kMark] = 0xFC;
+    return image;
+}
+
+bool IsNew(const LORVEX_STORAGE_BENCH& bench, uint32_t pointer_word) {
+    return bench.Module(pointer_word, kMark + 1)[kMark] == 0xFC;
+}
+
+VEK_STATUS Write(LORVEX_STORAGE_BENCH& bench, BYTE_LIST image, uint32_t options = 0) {
+    return VekWriteSharedFlashImageEx(bench.Handle, image.data(), image.size(), options,
+                                      RecordProgress);
+}
+
+VEK_STATUS Verify(LORVEX_STORAGE_BENCH& bench, BYTE_LIST image) {
+    uint32_t mismatch = 0;
+    return VekVerifyNvm(bench.Handle, image.data(), image.size(), nullptr, &mismatch, nullptr);
+}
+
+TEST(LorvexFlashImages, FindsAModuleInAnImage) {
+    const struct {
+        const char* What;
+        uint16_t Device;
+        uint32_t Module;
+        uint32_t Length;
+        std::vector<std::pair<uint32_t, uint16_t>> Words;
+        VEK_STATUS Status;
+        uint32_t Offset = 0;
+        uint32_t Size = 0;
+    } cases[] = {
+        {"first bank", kLorvexV344, 0, 8192, {{0, 0x40}}, VEK_SUCCESS, 0, 4096},
+        {"second bank", kLorvexV344, 0, 8192, {{0, 0x80}, {0x800, 0x7F}}, VEK_SUCCESS, 4096, 4096},
+        {"too small", kLorvexV344, 0, 8191, {{0, 0x40}}, VEK_FLASH_IMAGE_BAD},
+        {"no bank", kLorvexV344, 0, 8192, {}, VEK_FLASH_IMAGE_BAD},
+        {"pointer in bytes",
+         kLorvexV344,
+         9,
+         0x4'2345,
+         {{0x800, 0x40}, {0x804, 0x2345}},
+         VEK_SUCCESS,
+         0x2345,
+         0x4'0000},
+        {"one byte short",
+         kLorvexV344,
+         15,
+         0x4'1FFF,
+         {{0, 0x40}, {15, 0x8002}},
+         VEK_FLASH_IMAGE_BAD},
+        {"empty", kLorvexV344, 24, 8192, {{0, 0x40}, {62, 0}}, VEK_FLASH_REGION_EMPTY},
+        {"size of the image's own",
+         kLorvexV345,
+         15,
+         0xA000,
+         {{0, 0x40}, {58, 0x8008}, {65, 2}},
+         VEK_SUCCESS,
+         0x8000,
+         0x2000},
+        {"no size",
+         kLorvexV345,
+         15,
+         0xA000,
+         {{0, 0x40}, {58, 0x8008}},
+         VEK_SHADOW_RAM_POINTERS_CORRUPT},
+        {"option ROM left out",
+         kLorvexV345,
+         7,
+         0xA000,
+         {{0, 0x40}, {5, 0x8008}, {65, 2}, {16, 0x800}},
+         VEK_FLASH_REGION_EMPTY},
+        {"not on this variant", kLorvexV345X, 9, 0xA000, {{0, 0x40}}, VEK_INVALID_PARAMETER},
+        {"pointer of the first bank",
+         kLorvexV345X,
+         16,
+         0xA000,
+         {{0x2000, 0x40}, {64, 0x8008}, {0x4000, 0}},
+         VEK_SUCCESS,
+         0x8000,
+         0x2000},
+        {"erased", kLorvexV345X, 16, 0xA000, {{0, 0x40}, {64, 0x8008}}, VEK_FLASH_REGION_EMPTY},
+        {"leading block",
+         kLorvexV345A,
+         15,
+         0xA000,
+         {{0x800, 0x40}, {0x83A, 0x8008}, {0x841, 1}},
+         VEK_SUCCESS,
+         0x9000,
+         0x1000},
+        {"too small behind it", kLorvexV345A, 0, 0x8FFF, {{0x800, 0x40}}, VEK_FLASH_IMAGE_BAD},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.What);
+        LORVEX_STORAGE_BENCH bench(c.Device);
+        BYTE_LIST image(c.Length, 0xFF);
+        for (const auto& [word, value] : c.Words) PutWord(&image, word, value);
+        uint8_t* start = image.data();
+        uint32_t size = 1;
+        EXPECT_EQ(VekGetModuleFromComboImage(bench.Handle, c.Module, image.data(), c.Length, &start,
+                                             &size),
+                  c.Status);
+        EXPECT_EQ(start, c.Status == VEK_SUCCESS ? &image[c.Offset] : nullptr);
+        EXPECT_EQ(size, c.Size);
+    }
+}
+
+TEST(LorvexFlashImages, AV345TakesAnImageAndStaysItself) {
+    const struct {
+        uint16_t Device;
+        std::vector<uint32_t> Modules;
+        uint32_t Options;
+        std::vector<uint64_t> Progress;
+    } cases[] = {
+        {kLorvexV345, {4, 5, 58}, 0, {0, 33, 66, 100, 100}},
+        {kLorvexV345,
+         {4, 58},
+         VEK_FLASH_SKIP_OPTION_ROM | VEK_FLASH_OVERWRITE_MAC,
+         {0, 66, 100, 100}},
+        {kLorvexV345X, {5, 58}, 0, {0, 33, 66, 100}},
+        {kLorvexV345A, {5, 58}, 0, {0, 33, 66, 100}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        LORVEX_STORAGE_BENCH bench(c.Device);
+        const uint16_t address = bench.Word(bench.Word(9) + 1);
+        BYTE_LIST image = NewImage(bench, c.Modules);
+        if (c.Options != 0) image[bench.Place(5) + kMark] = 0xFC;
+        EXPECT_EQ(Verify(bench, image), VEK_FLASH_IMAGE_BAD);
+        EXPECT_EQ(Write(bench, image, c.Options), VEK_SUCCESS);
+        EXPECT_EQ(RecordedProgress(), c.Progress);
+        EXPECT_EQ(Verify(bench, image), c.Options == 0 ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD);
+        for (const uint32_t word : c.Modules) {
+            EXPECT_TRUE(IsNew(bench, word)) << word;
+            EXPECT_NE(bench.Word(word), bench.Word(64));
+        }
+        EXPECT_EQ(bench.Word(0x30), 0x1234);
+        EXPECT_EQ(bench.Word(bench.Word(9) + 1), c.Options == 0 ? address : 0x0BA0);
+        EXPECT_TRUE(bench.IsSealed());
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
+TEST(LorvexFlashImages, AV344TakesAnImageAlsoWhenItsPointersAreLost) {
+    for (const bool lost : {false, true}) {
+        SCOPED_TRACE(lost);
+        LORVEX_STORAGE_BENCH bench(kLorvexV344);
+        const WORD_LIST before = bench.Words();
+        BYTE_LIST image = NewImage(bench, {4, 5, 15});
+        if (lost) {
+            bench.SetWords(15, {0xFFFF});
+        } else {
+            PutWord(&image, 4, 0xFFFF);
+        }
+        EXPECT_EQ(Write(bench, image, VEK_FLASH_SKIP_OPTION_ROM), VEK_SUCCESS);
+        EXPECT_EQ(std::tuple(IsNew(bench, 4), IsNew(bench, 5), IsNew(bench, 15)),
+                  std::tuple(lost, false, true));
+        EXPECT_EQ(std::pair(bench.Word(15), bench.Word(62)), std::pair(before[62], before[15]));
+        EXPECT_EQ(bench.Word(0x30), 0x1234);
+        EXPECT_EQ(bench.Word(before[9] + 1), before[before[9] + 1]);
+        EXPECT_TRUE(bench.IsSealed());
+    }
+}
+
+TEST(LorvexFlashImages, AnImageForAnotherAdapterChangesNothing) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    const BYTE_LIST before = bench.Flash();
+    const uint32_t firmware = bench.Place(58);
+    const uint32_t phy = bench.Place(4) + kTrailer;
+    const struct {
+        uint32_t Byte;
+        uint32_t Check;
+        const char* Trace;
+    } cases[] = {
+        {2 * 65, 0x02, "FPA Module 24 size mismatch\n"},
+        {firmware + 0x3F, 0x04, "LAD ModuleID for module 15 do not match\n"},
+        {phy + 0x18, 0x08, "Module Size for module 9 do not match\n"},
+        {bench.Place(5) + kTrailer + 0x285, 0x10, "Device ID for module 7 do not match\n"},
+        {firmware + 0x183, 0x20, "RSA Private Key for module 15 do not match\n"},
+        {phy + 0x28, 0x01, "Module 9 has Security Revision lower than one in NVM\n"},
+    };
+    BYTE_LIST image;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Trace);
+        image = before;
+        image[c.Byte]--;
+        const TRACE_RECORDER trace(VEK_TRACE_FLASH);
+        EXPECT_EQ(Write(bench, image), VEK_FLASH_IMAGE_BAD);
+        EXPECT_TRUE(trace.Has(std::string("ERROR 0xC86A2010: ") + c.Trace));
+        EXPECT_TRUE(bench.Flash() == before);
+        const uint32_t others = c.Check == 0x02 ? 0 : ~c.Check;
+        EXPECT_EQ(VekValidateImageForUpdate(bench.Handle, others, image.data(), image.size()),
+                  VEK_SUCCESS);
+    }
+
+    // The last image is only older.
+    LorvexModelSetUpdateBehavior(bench.Device, 3);
+    EXPECT_EQ(VekValidateImageForUpdate(bench.Handle, ~0u, image.data(), image.size()),
+              VEK_SUCCESS);
+    LorvexModelSetUpdateBehavior(bench.Device, 0);
+    EXPECT_EQ(Write(bench, image, LORVEX_FLASH_SKIP_VALIDATION), VEK_SUCCESS);
+    EXPECT_EQ(VekValidateImageForUpdate(bench.Handle, ~0u, BYTE_LIST(before).data(), before.size()),
+              VEK_SUCCESS);
+}
+
+TEST(LorvexFlashImages, WhicheverCommandFailsTheImageIsWholeOrTheFailureReported) {
+    FailEachStep({.Stride = 17, .StrideFrom = 90}, [&](FAILING_STEP& step) {
+        LORVEX_STORAGE_BENCH bench(kLorvexV345, "flash=512");
+        // Small modules and a short bank, for the sake of time.
+        const std::span<uint8_t> flash = LorvexModelFlash(bench.Device);
+        for (const uint32_t word : {4, 5}) {
+            std::copy_n(&flash[bench.Place(word) + 0xF000], 0x1000, &flash[bench.Place(word)]);
+        }
+        bench.SetWords(65, {1});
+        BYTE_LIST image = NewImage(bench, {4, 5, 58});
+        PutWord(&image, 65, 1);
+        bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t first,
+                                                     uint32_t, const uint16_t* words) {
+            return _VekLorvexWriteEepromBuffer16(handle, first, 0x60, words);
+        };
+        const uint16_t address = bench.Word(bench.Word(9) + 1);
+        const BYTE_LIST old[] = {bench.Module(4, 0x1000), bench.Module(5, 0x1000),
+                                 bench.Module(58, 0x1000)};
+        step.Arm();
+        const VEK_STATUS status = Write(bench, image);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+
+        const BYTE_LIST* expected = old;
+        for (const uint32_t word : {4, 5, 58}) {
+            BYTE_LIST module = *expected++;
+            if (status == VEK_SUCCESS || IsNew(bench, word)) module[kMark] = 0xFC;
+            EXPECT_TRUE(bench.Module(word, 0x1000) == module) << word;
+        }
+        EXPECT_EQ(bench.Word(bench.Word(9) + 1), address);
+        EXPECT_TRUE(status != VEK_SUCCESS || (bench.Word(0x30) == 0x1234 && bench.IsSealed()));
+        EXPECT_TRUE(bench.HoldsNothing());
+    });
+}
+
+TEST(LorvexFlashImages, AnUnlockedV345IsWrittenOverItsLines) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345, "locked=0");
+    const uint32_t address_word = bench.Word(9) + 1;
+    BYTE_LIST generic = NewImage(bench, {});
+    generic.resize(0x8000);
+    BYTE_LIST image = generic;
+    const auto write = [&] {
+        return VekWriteFlashImage(bench.Handle, image.data(), image.size(), nullptr);
+    };
+
+    const BYTE_LIST before = bench.Flash();
+    MachineFail(MACHINE_COMMAND, 2);  // a word of the address
+    EXPECT_EQ(write(), VEK_EEPROM_READ_FAILED);
+    PutWord(&image, 6, 0x1FFF);  // a section that runs out of the bank
+    EXPECT_EQ(write(), VEK_FLASH_IMAGE_BAD);
+    PutWord(&image, 6, bench.Word(6));
+    EXPECT_TRUE(image == generic && bench.Flash() == before);
+
+    EXPECT_EQ(write(), VEK_SUCCESS);
+    EXPECT_TRUE(bench.Flash(0, 0x8000) == image);
+    EXPECT_EQ(ImageWord(image.data(), address_word), bench.Word(address_word));
+    EXPECT_EQ(ImageWord(image.data(), 0x3F), uint16_t(bench.Word(0x3F) - 0x1234));
+    uint32_t mismatch = 0;
+    generic[0x7FFF] = 0;
+    EXPECT_EQ(VekVerifyFlash(bench.Handle, 0x7F00, generic.data(), 0x8000, &mismatch, nullptr),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(mismatch, 0x7FFFu);
+    EXPECT_EQ(ImageWord(generic.data(), 0x3F), ImageWord(image.data(), 0x3F));
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
+// The sanitizer guards the images' ends; a refused command would be one outside the flash.
+TEST(LorvexFlashImages, AnyImageAndAnyNvmEndInAStatus) {
+    std::mt19937 random(1);
+    const auto noise = [&]() -> uint16_t {
+        const uint16_t values[] = {0,
+                                   0xFFFF,
+                                   uint16_t(random() % 0x100),
+                                   uint16_t(random() % 4),
+                                   uint16_t(0x8000 | random() % 0x30),
+                                   uint16_t(random())};
+        return values[random() % 6];
+    };
+    for (const uint16_t device : kLorvexGenerations) {
+        LORVEX_STORAGE_BENCH bench(device, "flash=128 words=512");
+        const VEK_ADAPTER_HANDLE handle = bench.Handle;
+        for (uint32_t round = 0; round < 25; round++) {
+            SCOPED_TRACE(testing::Message() << device << " round " << round);
+            WORD_LIST words(1 + random() % 0x240);
+            std::ranges::generate(words, noise);
+            bench.SetWords(0, words);
+            std::ranges::generate(words, noise);
+            BYTE_LIST image(0x2000 + random() % 0x1'0000, 0x40);
+            for (uint32_t word = 1; word < 0x100; word++) PutWord(&image, word, noise());
+
+            const TRACE_RECORDER trace(VEK_TRACE_FLASH);
+            uint8_t bytes[6] = {};
+            for (const uint32_t module : {0, 7, 9, 15, 16, 24}) {
+                uint8_t* start = nullptr;
+                uint32_t size = 0;
+                if (VekGetModuleFromComboImage(handle, module, image.data(), image.size(), &start,
+                                               &size) == VEK_SUCCESS) {
+                    EXPECT_LE(start + size, image.data() + image.size());
+                }
+                (void)VekReadFlashModule(handle, module, noise(), bytes, sizeof bytes);
+            }
+            (void)VekValidateImageForUpdate(handle, random(), image.data(), image.size());
+            (void)VekUpdateFlashModule(handle, 15, bytes, sizeof bytes);
+            (void)VekWriteMacAddressToEeprom(handle, random() % 7, bytes);
+            (void)VekUpdateManageabilityChecksums(handle, words.data(), words.size());
+            (void)VekWriteEepromImageKeepConfig(handle, words.data(), words.size(), 0, nullptr,
+                                                random(), nullptr, 0);
+            WORD_LIST buffer(words.size());
+            (void)VekWriteEepromImageToBuffer(handle, words.data(), words.size(), 0, buffer.data(),
+                                              buffer.size());
+            EXPECT_FALSE(trace.Has("breaking!"));
+            EXPECT_TRUE(bench.HoldsNothing());
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,221 @@
+#include "module3/flash/lorvex_flash_modules.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "adapter.h"
+#include "module3/flash/lorvex_storage_fixture.h"
+#include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
+
+namespace {
+
+constexpr uint32_t kSizeOfV345 = 0x1'0000;
+
+// A firmware that the model accepts, and in which a V344's checksum walk finds nothing to do.
+BYTE_LIST NewFirmware(uint32_t length) {
+    BYTE_LIST module = LorvexPattern(length, 5);
+    std::fill_n(module.begin(), 0x40, 0);
+    module[0x3C] = 0x01;
+    return module;
+}
+
+VEK_STATUS Update(LORVEX_STORAGE_BENCH& bench, uint32_t module, BYTE_LIST data) {
+    return VekUpdateFlashModule(bench.Handle, module, data.data(), data.size());
+}
+
+TEST(LorvexFlashModules, ReadsAsFarAsTheModuleGoes) {
+    for (const auto& [device, size] :
+         {std::pair{kLorvexV344, 0x4'0000u}, {kLorvexV345, kSizeOfV345}}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        BYTE_LIST found(14);
+        const auto read = [&, size = size](uint32_t back) {
+            return VekReadFlashModule(bench.Handle, 9, size - back, found.data(), found.size());
+        };
+        BYTE_LIST expected = bench.Flash(bench.Place(4) + size - 10, 10);
+        expected.resize(14, 0xFF);
+        EXPECT_EQ(read(10), VEK_SUCCESS);
+        EXPECT_EQ(found, expected);
+        EXPECT_EQ(read(0), VEK_INVALID_PARAMETER);
+
+        const uint16_t at_the_end = 0x8000 | (0x20'0000 - size) / 0x1000;
+        bench.SetWords(4, {at_the_end});
+        LorvexModelFlash(bench.Device).back() = 0x5A;
+        EXPECT_EQ(read(10), VEK_SUCCESS);
+        EXPECT_EQ(found[9], 0x5A);
+        bench.SetWords(4, {uint16_t(at_the_end + 1)});
+        EXPECT_EQ(read(10), VEK_INVALID_PARAMETER);
+        bench.SetWords(4, {0xFFFF});
+        EXPECT_EQ(read(10), VEK_SHADOW_RAM_POINTERS_CORRUPT);
+    }
+}
+
+TEST(LorvexFlashModules, TheOptionRomOfAV344EndsWithTheFlash) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344, "flash=512");
+    uint32_t size = 0;
+    bench.SetWords(5, {0x8070});
+    EXPECT_EQ(VekGetFlashModuleSize(bench.Handle, 7, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 0x1'0000u);
+    EXPECT_EQ(VekReadFlashModuleSizeField(bench.Handle, 7, nullptr, 0x20'0000, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 0x8'0000u);
+    bench.SetWords(5, {0x8080});
+    EXPECT_EQ(VekGetFlashModuleSize(bench.Handle, 7, &size), VEK_SHADOW_RAM_POINTERS_CORRUPT);
+}
+
+TEST(LorvexFlashModules, ANewFirmwareChangesPlacesWithTheFreeArea) {
+    const struct {
+        uint16_t Device;
+        uint32_t Firmware;
+        uint32_t Free;
+        uint32_t Starts;
+    } cases[] = {{kLorvexV344, 15, 62, 0}, {kLorvexV345, 58, 64, 2}, {kLorvexV345A, 58, 64, 2}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Device);
+        LORVEX_STORAGE_BENCH bench(c.Device);
+        const BYTE_LIST firmware = NewFirmware(0x1001);
+        const BYTE_LIST old = bench.Module(c.Firmware, 0x1001);
+        WORD_LIST expected = bench.Words();
+        std::swap(expected[c.Firmware], expected[c.Free]);
+        EXPECT_EQ(Update(bench, 15, firmware), VEK_SUCCESS);
+        EXPECT_EQ(bench.Words(), expected);
+        EXPECT_EQ(bench.Module(c.Firmware, 0x1001), firmware);
+        EXPECT_EQ(bench.Module(c.Free, 0x1001), old);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x15F40), c.Starts);
+        EXPECT_TRUE(bench.IsSealed());
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
+TEST(LorvexFlashModules, AV345KeepsAUsableFirmwareWhicheverCommandFails) {
+    const BYTE_LIST firmware = NewFirmware(0x802);
+    FailEachStep({}, [&](FAILING_STEP& step) {
+        LORVEX_STORAGE_BENCH bench(kLorvexV345, "flash=512 words=512");
+        const BYTE_LIST old = bench.Module(58, 0x802);
+        const WORD_LIST address = bench.Words(bench.Word(9) + 1, 3);
+        const TRACE_RECORDER trace(VEK_TRACE_FLASH);
+        step.Arm();
+        const VEK_STATUS status = Update(bench, 15, firmware);
+        // Behind the switch-over some copies and CRCs are written on a best-effort basis.
+        if (!trace.Has("Reverting MAC Address")) step.ExpectReported(status == VEK_SUCCESS);
+        step.Disarm();
+        const BYTE_LIST now = bench.Module(58, 0x802);
+        EXPECT_TRUE(now == firmware || (now == old && status != VEK_SUCCESS));
+        EXPECT_EQ(bench.Words(bench.Word(9) + 1, 3), address);
+        EXPECT_TRUE(bench.IsSealed());
+        EXPECT_TRUE(bench.HoldsNothing());
+    });
+}
+
+TEST(LorvexFlashModules, AV344KeepsItsOldFirmwareUntilBothPointersAreExchanged) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    const WORD_LIST before = bench.Words();
+    const BYTE_LIST old = bench.Module(15, 0x100);
+    const auto expect_failure = [&](VEK_STATUS status) {
+        EXPECT_EQ(Update(bench, 15, NewFirmware(0x100)), status);
+        EXPECT_EQ(bench.Words(), before);
+        EXPECT_EQ(bench.Module(15, 0x100), old);
+        EXPECT_TRUE(bench.HoldsNothing());
+    };
+    for (const uint32_t write : {1, 2}) {
+        LorvexFailWordWrite(bench.Handle, write);
+        expect_failure(VEK_EEPROM_WRITE_FAILED);
+    }
+    for (const uint32_t word : {15, 62}) {
+        LorvexFailWordRead(bench.Handle, word);
+        expect_failure(VEK_EEPROM_READ_FAILED);
+    }
+    LorvexFailWordRead(bench.Handle, UINT32_MAX);
+    ModelSetRegister(bench.Device, 0x1013C, 0);  // the part ignores the erase
+    LorvexModelFlash(bench.Device)[bench.Place(62) + 0x50] = 0;
+    expect_failure(VEK_FLASH_WRITE_FAILED);
+}
+
+TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {
+    const struct {
+        const char* What;
+        uint16_t Device;
+        uint32_t Word;
+        uint16_t Value;
+        uint32_t Length;
+        VEK_STATUS Status;
+    } cases[] = {
+        {"too long", kLorvexV344, 0x30, 0, 0x4'0001, VEK_FLASH_IMAGE_BAD},
+        {"free area on the banks", kLorvexV344, 62, 0x8001, 64, VEK_SHADOW_RAM_POINTERS_CORRUPT},
+        {"free area behind the flash", kLorvexV344, 62, 0x8200, 64, VEK_FLASH_IMAGE_BAD},
+        {"free area on the banks", kLorvexV345, 64, 0, 64, VEK_SHADOW_RAM_POINTERS_CORRUPT},
+        {"free area without a size", kLorvexV345, 65, 0, 64, VEK_SHADOW_RAM_POINTERS_CORRUPT},
+        {"no MAC address", kLorvexV345, 9, 0xFFFF, 64, VEK_EEPROM_INDEX_BAD},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.What);
+        LORVEX_STORAGE_BENCH bench(c.Device);
+        bench.SetWords(c.Word, {c.Value});
+        const BYTE_LIST before = bench.Flash();
+        EXPECT_EQ(Update(bench, 15, NewFirmware(c.Length)), c.Status);
+        EXPECT_TRUE(bench.Flash() == before);
+    }
+}
+
+TEST(LorvexFlashModules, AnUpdateOfAnotherProgramOrARefusalOfTheFirmwareStopsIt) {
+    constexpr uint32_t RESOURCES = 0x10160;
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    const WORD_LIST before = bench.Words();
+    ModelSetRegister(bench.Device, RESOURCES, 0x200);
+    EXPECT_EQ(Update(bench, 15, NewFirmware(64)), VEK_OTHER_UPDATE_IN_PROGRESS);
+    EXPECT_EQ(bench.Module(64, 64), BYTE_LIST(64, 0xFF));
+    EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0x200u);
+
+    ModelSetRegister(bench.Device, RESOURCES, 0);
+    MachineClearLog();
+    EXPECT_EQ(Update(bench, 15, LorvexPattern(64, 1)), VEK_IMAGE_AUTHENTICATION_FAILED);
+    EXPECT_NE(std::ranges::count(LoggedWritesTo(RESOURCES), 0x8000'0601), 0);
+    EXPECT_EQ(bench.Words(), before);
+
+    ModelForceBits(bench.Device, 0x15F40, UINT32_MAX, 1);
+    EXPECT_EQ(Update(bench, 15, NewFirmware(64)), VEK_FIRMWARE_AUTHENTICATION_TIMEOUT);
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
+TEST(LorvexFlashModules, APatchOfThePhysModuleKeepsTheRestAndRestartsThePhy) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    BYTE_LIST patch = {0x12, 0x34};
+    BYTE_LIST expected = bench.Module(4, kSizeOfV345);
+    std::ranges::copy(patch, &expected[0x5FE]);
+    MachineClearLog();
+    EXPECT_EQ(_VekV345UpdateFlashModule(bench.Handle, 9, 0x5FE, patch.data(), 2), VEK_SUCCESS);
+    EXPECT_TRUE(bench.Module(4, kSizeOfV345) == expected);
+    EXPECT_EQ(bench.Word(0x19), 0x1234);
+    EXPECT_TRUE(bench.IsSealed());
+    EXPECT_EQ(LoggedWritesTo(0x10210), (std::vector<uint32_t>{0x40, 0}));
+    uint16_t value = 0;
+    EXPECT_EQ(VekReadPhyRegister16Ex(bench.Handle, 30, 0xC442, &value), VEK_SUCCESS);
+    EXPECT_EQ(value & 1, 1);
+
+    // The free area still holds the old module's trailer, so the firmware takes this one too.
+    EXPECT_EQ(Update(bench, 9, LorvexPattern(0x5FF, 1)), VEK_SUCCESS);
+    EXPECT_EQ(bench.Word(0x19), 0x1234);
+}
+
+TEST(LorvexFlashModules, ANewShadowRamGetsThePortsAddressBack) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    const WORD_LIST before = bench.Words();
+    BYTE_LIST bank = bench.Flash(0, 0x4000);
+    bank[2 * (before[9] + 1)] = bank[2 * 0x30] = 0x66;
+    EXPECT_EQ(Update(bench, 0, bank), VEK_SUCCESS);
+    EXPECT_EQ(bench.Word(0x30), 0x66);
+    EXPECT_EQ(bench.Word(before[9] + 1), before[before[9] + 1]);
+    EXPECT_TRUE(bench.IsSealed());
+}
+
+TEST(LorvexFlashModules, TellsTheFirmwaresRevision) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345X);
+    char text[64] = {};
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_SUCCESS);
+    EXPECT_STREQ(text, "REV:1.9");
+    bench.SetWords(58, {0xFFFF});
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_SHADOW_RAM_POINTERS_CORRUPT);
+}
+
+}  // namespace

@@ -12,7 +12,6 @@ constexpr uint32_t AGAINST_FIRMWARE = Bit(1);
 constexpr uint32_t AMONG_SOFTWARE = Bit(0);
 
 constexpr uint32_t REGISTER_LOCK = Bit(31);  // from type 4 on
-constexpr uint32_t FIRMWARE_VALID = Bit(15);
 
 constexpr uint32_t FIRMWARE_VALID = Bit(15);
 
@@ -59,10 +58,7 @@ void WriteResources(FUNCTION& function, uint32_t offset, uint32_t value) {
 constexpr std::array<REGISTER, 4> RegistersAt(const PLACES& at) {
     return {{
         {.Offset = at.Semaphore, .Shared = true, .Read = ReadSemaphore, .Write = WriteSemaphore},
-        {.Offset = at.FirmwareMode,
-         .PowerOnValue = FIRMWARE_VALID,
-         .Shared = true,
-         .ReadOnly = ALL_BITS},
+        {.Offset = at.FirmwareMode, .Shared = true, .ReadOnly = ALL_BITS},
         {.Offset = at.PortSwap, .Shared = true, .ReadOnly = ALL_BITS},
         {.Offset = at.Resources, .Shared = true, .Read = ReadResources, .Write = WriteResources},
     }};

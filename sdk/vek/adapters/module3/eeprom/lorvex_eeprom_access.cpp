@@ -52,12 +52,12 @@ bool IsSerialEeprom(VEK_ADAPTER_HANDLE handle) {
     return VekGetEepromInfoStructure(handle)->Kind == VEK_EEPROM_KIND_SERIAL;
 }
 
-bool IsChecksumCorrect(VEK_ADAPTER_HANDLE handle) {
+lorvex_status TestChecksum(lorvex_hw* hw) {
     VekDebugPrint(TRACE_DETECTION, "Verifying EEPROM checksum\n");
-    uint16_t checksum = 0;
-    const bool correct = _VekLorvexCalculateEepromChecksum(handle, &checksum) == VEK_SUCCESS;
-    VekDebugPrint(TRACE_DETECTION, "Checksum is %s\n", correct ? "Correct" : "Incorrect");
-    return correct;
+    const lorvex_status status = lorvex_validate_eeprom_checksum(hw, nullptr);
+    VekDebugPrint(TRACE_DETECTION, "Checksum is %s\n",
+                  status == LORVEX_SUCCESS ? "Correct" : "Incorrect");
+    return status;
 }
 
 bool TryMode(VEK_ADAPTER_HANDLE handle, uint16_t address_bits) {
@@ -255,10 +255,16 @@ bool _VekLorvexAreStoredSettingsWorkable(VEK_ADAPTER_HANDLE handle) {
     _VekLorvexFillEepromInfo(handle);
     VEK_EEPROM_INFO& info = handle->Eeprom;
     if (handle->MacType > VEK_MAC_V344 && info.Kind == VEK_EEPROM_KIND_SHADOW_RAM) return true;
-    if (IsChecksumCorrect(handle)) return true;
-    info.AddressBits = info.AddressBits == NARROW_ADDRESS ? WIDE_ADDRESS : NARROW_ADDRESS;
-    _VekLorvexHw(handle)->eeprom.address_bits = info.AddressBits;
-    return IsChecksumCorrect(handle);
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    const lorvex_status status = TestChecksum(hw);
+    if (status == LORVEX_SUCCESS) return true;
+    // A part that the controller reports is read through the word register, whatever the width.
+    // After a read that merely failed the wrong width would pass, and every write go astray.
+    if (status == LORVEX_FAIL_CHECKSUM || hw->eeprom.type != LORVEX_EEPROM_SPI) {
+        info.AddressBits = info.AddressBits == NARROW_ADDRESS ? WIDE_ADDRESS : NARROW_ADDRESS;
+        hw->eeprom.address_bits = info.AddressBits;
+    }
+    return TestChecksum(hw) == LORVEX_SUCCESS;
 }
 
 void _VekLorvexSetEepromMode(VEK_ADAPTER_HANDLE handle, uint16_t address_bits) {

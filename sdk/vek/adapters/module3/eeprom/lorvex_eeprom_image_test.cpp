@@ -127,6 +127,27 @@ TEST(LorvexEepromImage, AfterAFailedRunTheWordsAreMendedOneByOne) {
     EXPECT_EQ(bench.Words(0, kImageWords), image);
 }
 
+TEST(LorvexEepromImage, WhicheverStepOfThePartFailsSuccessMeansTheWholeImage) {
+    for (const uint16_t device : {kLorvexV129, kLorvexV344}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        const WORD_LIST before = bench.Words(0, 0x60);
+        const uint32_t address = before[9] + 1;
+        FailEachStep(bench.FailingNvmSteps(29, 12), [&](FAILING_STEP& step) {
+            bench.SetWords(0, before);
+            WORD_LIST image = before;
+            image[0x30] = image[address] = 0x1111;
+            step.Arm();
+            const VEK_STATUS status =
+                VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_TRUE(status != VEK_SUCCESS || (bench.Word(0x30) == 0x1111 && bench.IsSealed()));
+            EXPECT_EQ(bench.Word(address), before[address]);
+            EXPECT_TRUE(bench.HoldsNothing());
+        });
+    }
+}
+
 TEST(LorvexEepromImage, KeepsTheProtectedBlocks) {
     constexpr uint32_t kAllKinds = 0xFFFF'FFFF;
     for (const uint16_t device : {kLorvexV129, kLorvexV344, kLorvexV345}) {
@@ -153,7 +174,6 @@ TEST(LorvexEepromImage, KeepsTheProtectedBlocks) {
 
         EXPECT_EQ(merge(1), VEK_SUCCESS);
         WORD_LIST expected = before;
-        expected[0x38] = 0x7772;
         expected[kMarkedWord] = 0x7771;
         expected[0x3F] = bench.Word(0x3F);
         EXPECT_EQ(bench.Words(0, kImageWords), expected);

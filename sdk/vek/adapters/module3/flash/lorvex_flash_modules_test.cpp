@@ -132,6 +132,25 @@ TEST(LorvexFlashModules, AV344KeepsItsOldFirmwareUntilBothPointersAreExchanged) 
     expect_failure(VEK_FLASH_WRITE_FAILED);
 }
 
+TEST(LorvexFlashModules, AV344CommitsOnlyAWholeExchangeWhicheverStepFails) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    const WORD_LIST before = bench.Words(0, 0x40);
+    const BYTE_LIST old = bench.Module(15, 0x100);
+    FailEachStep(bench.FailingNvmSteps(31, 12), [&](FAILING_STEP& step) {
+        bench.SetWords(0, before);
+        ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+        step.Arm();
+        const VEK_STATUS status = Update(bench, 15, NewFirmware(0x100));
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        const std::pair committed = {LorvexModelCommittedWord(bench.Device, 15),
+                                     LorvexModelCommittedWord(bench.Device, 62)};
+        EXPECT_EQ(committed, status == VEK_SUCCESS ? std::pair(before[62], before[15])
+                                                   : std::pair(before[15], before[62]));
+        EXPECT_EQ(bench.Flash((before[15] & 0x7FFF) * 0x1000, 0x100), old);
+        EXPECT_TRUE(bench.HoldsNothing());
+    });
+}
+
 TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {
     const struct {
         const char* What;

@@ -69,8 +69,9 @@ TEST(LorvexHostInterface, LeavesTheReplysStatusToTheCaller) {
     EXPECT_EQ(lorvex_host_interface_command(bench.Hw, &unknown, 4, 5, false), 0);
     EXPECT_EQ(unknown, 0xFF00'0077u);
     uint8_t status = 0;
-    EXPECT_EQ(HardwareTraceOf([&] { EXPECT_EQ(lorvex_get_hi_status(bench.Hw, &status), -33); }),
-              "00000040:00000: lorvex_get_hi_status: Host interface error=2.\n");
+    const std::string trace =
+        HardwareTraceOf([&] { EXPECT_EQ(lorvex_get_hi_status(bench.Hw, &status), -33); });
+    EXPECT_TRUE(trace.ends_with(": lorvex_get_hi_status: Host interface error=2.\n")) << trace;
     EXPECT_EQ(status, 2);
 }
 

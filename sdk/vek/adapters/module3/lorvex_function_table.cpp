@@ -24,6 +24,7 @@
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/traffic/lorvex_rss.h"
 #include "module3/traffic/lorvex_statistics.h"
+#include "module3/traffic/lorvex_traffic_classes.h"
 #include "module3/traffic/lorvex_transmit.h"
 #include "module3/traffic/lorvex_txrx_V128_rev0.h"
 #include "pci/pci_services.h"
@@ -151,6 +152,8 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->GetRssHwSpecs = _VekLorvexGetRssHwSpecs;
     table->SetupRss = _VekLorvexSetupRss;
     table->ReadRetaEntry = _VekLorvexReadRetaEntry;
+    table->SetFifoSize = type == VEK_MAC_V128 ? _VekV128SetFifoSize : _VekLorvexSetFifoSize;
+    table->SetQueueRate = _VekLorvexSetQueueRate;
 
     // ---- Rings, transmitting and receiving
     table->AllocateTransmitResources = _VekLorvexAllocateTransmitResources;

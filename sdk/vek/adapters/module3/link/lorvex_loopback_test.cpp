@@ -7,6 +7,7 @@
 #include "machine/models/lorvex/phy_model.h"
 #include "machine/parts/wire.h"
 #include "module3/lorvex_adapter.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
@@ -50,6 +51,7 @@ TEST(LorvexLoopback, EachOneThatAPortHasComesAndGoes) {
             bench.Device = RequireDevice(place);
             ASSERT_EQ(bench.Open(), VEK_SUCCESS);
             StartTraffic(bench.Handle);
+LorvexEnableUnits(bench.Handle);
             for (const uint32_t mode : c.modes) {
                 SCOPED_TRACE(LorvexLine(place, c.device) + std::to_string(mode));
                 ASSERT_EQ(SetLoopback(bench.Handle, mode), VEK_SUCCESS);

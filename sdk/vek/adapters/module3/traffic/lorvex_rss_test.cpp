@@ -35,8 +35,8 @@ TEST(LorvexRss, TheTableSpreadsOverTheQueuesOfAPool) {
 }
 
 TEST(LorvexRss, WithoutQueuesNothingIsWritten) {
-    for (const auto& [device, status] :
-         {std::pair{kLorvexV128, VEK_FEATURE_NOT_SUPPORTED}, {kLorvexV129, VEK_INVALID_PARAMETER}}) {
+    for (const auto& [device, status] : {std::pair{kLorvexV128, VEK_FEATURE_NOT_SUPPORTED},
+                                         {kLorvexV129, VEK_INVALID_PARAMETER}}) {
         LORVEX_OPEN_BENCH bench(device);
         bench.Handle->MultipleRxQueue = {1, 8, 0};
         MachineClearLog();

@@ -7,6 +7,7 @@
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "module3/traffic/lorvex_receive_setup.h"
 #include "vek/registers.h"
 
 namespace {
@@ -140,8 +141,8 @@ VEK_STATUS GetStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_t size,
                          void (*update)(VEK_ADAPTER_HANDLE)) {
     if (size < sizeof(VEK_LORVEX_STATISTICS)) return VEK_NOT_ENOUGH_SPACE;
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    (void)VekGetAdapterStatisticsEx(handle, 1, 1);
-    VekGetHwStatFailures(handle);
+    (void)_VekLorvexGetAdapterStatisticsEx(handle, 1, 1);
+    _VekLorvexGetHwStatFailures(handle);
     update(handle);
     std::memcpy(record, &_VekLorvexInterface(handle)->Statistics, sizeof(VEK_LORVEX_STATISTICS));
     return VEK_SUCCESS;

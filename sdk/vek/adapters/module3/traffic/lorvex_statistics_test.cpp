@@ -5,7 +5,9 @@
 #include "adapter.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -90,6 +92,20 @@ TEST(LorvexStatistics, TheV128sDoubleCountsAreTakenOffButNeverBelowZero) {
     set({{0x3FA0, 1}, {0x4074, 10}, {0x4078, 2}, {0x407C, 3}});
     EXPECT_EQ(TotalsOf(bench.Handle),
               (TOTALS{{4, 6}, {5, 3}, {12, 3}, {58, 13}, {59, 9}, {60, 7}}));
+}
+
+TEST(LorvexStatistics, EveryGenerationCountsFramesAlike) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
+        LORVEX_OPEN_BENCH bench(device);
+        StartTrafficInLoopback(bench.Handle, VEK_LOOPBACK_MAC);
+LorvexEnableUnits(bench.Handle);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(124)), VEK_SUCCESS);
+        TOTALS expected;
+        for (const uint32_t frames : {54, 58, 59, 61, 80, 81, 84, 89, 91, 107})
+            expected[frames] = 1;
+        for (const uint32_t bytes : {62, 63, 79, 123, 139}) expected[bytes] = 128;
+        EXPECT_EQ(TotalsOf(bench.Handle), expected) << device;
+    }
 }
 
 TEST(LorvexStatistics, WideCountersComeFromTwoRegisters) {

@@ -4,6 +4,7 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "module3/traffic/lorvex_queue_ring.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "testing/log_fixture.h"
 #include "vek/link.h"
 
@@ -50,6 +51,7 @@ TEST(LorvexTrafficClasses, EachGetsItsQueuesAndTrafficGoesOnWithoutThem) {
 
         ASSERT_EQ(VekSetFifoSize(bench.Handle, 0, &classes), VEK_SUCCESS);
         for (const auto& [reg, value] : c.off) EXPECT_EQ(ModelRegister(bench.Device, reg), value);
+        LorvexEnableUnits(bench.Handle);
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
     }
 }

@@ -10,6 +10,7 @@
 #include "module3/eeprom/lorvex_eeprom_access.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "storage/image_helpers.h"
+#include "testing/log_fixture.h"
 #include "testing/progress_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -291,6 +292,34 @@ TEST(LorvexFlashImages, AnUnlockedV345IsWrittenOverItsLines) {
     EXPECT_EQ(mismatch, 0x7FFFu);
     EXPECT_EQ(ImageWord(generic.data(), 0x3F), ImageWord(image.data(), 0x3F));
     EXPECT_TRUE(bench.HoldsNothing());
+}
+
+TEST(LorvexFlashImages, ABlankV345TakesAnImageWithoutItsFirmware) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345, "locked=0");
+    const BYTE_LIST factory = bench.Flash(0, 0x8000);
+    std::ranges::fill(LorvexModelFlash(bench.Device), 0xFF);
+    ModelForceBits(bench.Device, 0x10010, 0x100, 0);
+    LorvexModelSetFirmware(bench.Device, LORVEX_MODEL_FIRMWARE::DISABLED);
+    ASSERT_EQ(bench.Open(kStorageFlags), VEK_SUCCESS);
+    BYTE_LIST image = factory;
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), image.size(), nullptr), VEK_SUCCESS);
+    EXPECT_TRUE(bench.Flash(0, 0x8000) == factory);
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
+TEST(LorvexFlashImages, AProtectedWriteTakesTheModulesAloneAndSkipsEmptyOnes) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345A);
+    BYTE_LIST image = NewImage(bench, {5, 58, 64});
+    image[bench.Place(64)] = 0;  // so there is a module 16
+    PutWord(&image, 5, 0xFFFF);
+    MachineClearLog();
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), image.size(), nullptr), VEK_SUCCESS);
+    std::vector<uint8_t> codes;
+    for (const uint64_t value : LOG_VIEW().Commands().At({0x34}).Values()) codes.push_back(value);
+    EXPECT_EQ(codes, (BYTE_LIST{0x01, 0x04}));
+    EXPECT_EQ(std::tuple(IsNew(bench, 5), IsNew(bench, 58), IsNew(bench, 64)),
+              std::tuple(false, true, true));
+    EXPECT_EQ(bench.Word(0x30), 0);
 }
 
 // The sanitizer guards the images' ends; a refused command would be one outside the flash.

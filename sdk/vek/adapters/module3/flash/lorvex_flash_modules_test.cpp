@@ -52,6 +52,21 @@ TEST(LorvexFlashModules, ReadsAsFarAsTheModuleGoes) {
     }
 }
 
+TEST(LorvexFlashModules, TheShadowRamOfAV344IsItsActiveBankAndNotCompared) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    BYTE_LIST image = bench.Flash(0, 0x2010);
+    ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+    LorvexModelFlash(bench.Device)[0x1FFF] = 0x5A;
+    uint8_t byte = 0;
+    EXPECT_EQ(VekReadFlashModule(bench.Handle, 0, 0xFFF, &byte, 1), VEK_SUCCESS);
+    EXPECT_EQ(byte, 0x5A);
+    image[0x2000] = 0;
+    uint32_t mismatch = 0;
+    EXPECT_EQ(VekVerifyFlash(bench.Handle, 0, image.data(), image.size(), &mismatch, nullptr),
+              VEK_FLASH_IMAGE_BAD);
+    EXPECT_EQ(mismatch, 0x2000u);
+}
+
 TEST(LorvexFlashModules, TheOptionRomOfAV344EndsWithTheFlash) {
     LORVEX_STORAGE_BENCH bench(kLorvexV344, "flash=512");
     uint32_t size = 0;

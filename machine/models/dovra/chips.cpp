@@ -36,6 +36,14 @@ extern const TOPIC kWordWriteTopic;
 extern const TOPIC kInterconnectTopic;
 extern const TOPIC kI2cCommandTopic;
 extern const TOPIC kMphyTopic;
+extern const TOPIC kWireTopic;
+extern const TOPIC kK302TransmitTopic;
+extern const TOPIC kTransmitTopic;
+extern const TOPIC kFurtherTransmitTopic;
+extern const TOPIC kReceiveChecksumTopic;
+extern const TOPIC kReceiveEnableTopic;
+extern const TOPIC kFurtherReceiveTopic;
+extern const TOPIC kWakeUpTopic;
 extern const TOPIC kFiberTopic;
 extern const TOPIC kSemaphoreTopic;
 extern const TOPIC kShadowRamTopic;
@@ -92,6 +100,14 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {13, 14, &kConfigurationDoneTopic},
     {18, 18, &kConfigurationDoneTopic},
     {26, 32, &kConfigurationDoneTopic},
+    {1, 32, &kWireTopic},
+    {1, 1, &kK302TransmitTopic},
+    {2, 34, &kTransmitTopic},
+    {27, 30, &kFurtherTransmitTopic},
+    {2, 32, &kReceiveChecksumTopic},
+    {26, 34, &kReceiveEnableTopic},
+    {27, 30, &kFurtherReceiveTopic},
+    {28, 32, &kWakeUpTopic},
     {13, 32, &kSemaphoreTopic},
     {13, 32, &kFirmwareTopic},
     {31, 32, &kFirmwareNoticeTopic},

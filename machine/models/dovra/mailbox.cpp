@@ -5,6 +5,7 @@
 
 #include "machine/models/dovra/controller.h"
 #include "machine/models/dovra/mailbox_model.h"
+#include "machine/models/dovra/traffic.h"
 
 namespace dovra_model {
 namespace {
@@ -227,6 +228,7 @@ bool CreateVirtual(FUNCTION& function) {
         const uint32_t type = TypeOf(FunctionOf(port));
         if (type == 27 || type == 29 || type == 30) side.Port = &FunctionOf(port);
     }
+    if (side.Port != nullptr) JoinPort(function, *side.Port, side.Number);
     if (side.Port == nullptr)
         MachineRefuse("no earlier line has a port with mailboxes at %s", place);
     return side.Port != nullptr;

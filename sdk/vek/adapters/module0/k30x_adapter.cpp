@@ -13,6 +13,7 @@
 #include "module0/link/k30x_link_settings.h"
 #include "module0/module0.h"
 #include "module0/phy/k30x_phy.h"
+#include "module0/traffic/k30x_rings.h"
 #include "vek/pci.h"
 #include "vek/pci_ids.h"
 

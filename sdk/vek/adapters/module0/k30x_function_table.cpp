@@ -11,6 +11,16 @@
 #include "module0/link/k30x_link_settings.h"
 #include "module0/module0.h"
 #include "module0/phy/k30x_phy.h"
+#include "module0/traffic/k30x_filters.h"
+#include "module0/traffic/k30x_offload_switch.h"
+#include "module0/traffic/k30x_queues.h"
+#include "module0/traffic/k30x_receive.h"
+#include "module0/traffic/k30x_resource_counts.h"
+#include "module0/traffic/k30x_rings.h"
+#include "module0/traffic/k30x_statistics.h"
+#include "module0/traffic/k30x_steering.h"
+#include "module0/traffic/k30x_transmit.h"
+#include "module0/traffic/k30x_units.h"
 #include "pci/pci_services.h"
 #include "registers/register_paths.h"
 #include "storage/eeprom_generic.h"
@@ -102,8 +112,89 @@ void FillPhy(TABLE* table, VEK_MAC_TYPE index) {
     table->WriteI2CEeprom8 = _VekK30xWriteI2CEeprom8;
 }
 
-void FillTraffic(TABLE* table, VEK_MAC_TYPE index) {
+void FillRings(TABLE* table) {
+    table->AllocateTransmitResources = _VekK30xAllocateTransmitQueues;
+    table->AllocateReceiveResources = _VekK30xAllocateDefaultReceiveQueue;
+    table->FreeTransmitResources = _VekK30xFreeTransmitResources;
+    table->FreeReceiveResources = _VekK30xFreeReceiveResources;
+    table->FreeReceiveResourcesPerQueue = _VekK30xFreeReceiveResourcesPerQueue;
+    table->GetReceiveDescriptor = _VekK30xCopyCurrentRxControl;
+    table->GetReceiveDescriptorByIndex = _VekK30xCopyRxControl;
+    table->GetTransmitDescriptor = _VekK30xCopyCurrentTxControl;
+    table->GetTransmitDescriptorByIndex = _VekK30xCopyTxControl;
+    table->GetTransmitBufferOnQueue = _VekK30xGetTransmitBufferOnQueue;
+    table->GetReceiveBufferOnQueue = _VekK30xGetReceiveBufferOnQueue;
+    table->ReturnReceiveBufferOnQueue = _VekK30xReturnReceiveBufferOnQueue;
+    table->SetCurrentTxQueue = _VekK30xSetCurrentTxQueue;
+    table->SetCurrentRxQueue = _VekK30xSetCurrentRxQueue;
+    table->GetCurrentTxQueue = _VekK30xGetCurrentTxQueue;
+    table->GetCurrentRxQueue = _VekK30xGetCurrentRxQueue;
+    table->GetTxQueueCount = _VekK30xGetTxQueueCount;
+    table->GetRxQueueCount = _VekK30xGetRxQueueCount;
+    table->GetTransmitDescriptorCount = _VekK30xGetTransmitDescriptorCount;
+    table->GetReceiveDescriptorCount = _VekK30xGetReceiveDescriptorCount;
+}
+
+void FillPackets(TABLE* table) {
+    table->TransmitData = _VekK30xTransmitData;
+    table->TransmitDataAndConfirm = _VekK30xTransmitDataAndConfirm;
+    table->TransmitDataAndDescriptorOnQueueAndConfirm =
+        _VekK30xTransmitDataAndDescriptorOnQueueAndConfirm;
+    table->TransmitDescriptorOnQueue = _VekK30xTransmitDescriptorOnQueue;
+    table->ReceiveData = _VekK30xReceiveData;
+    table->ReceiveDataAndDescriptorOnQueue = VekK30xReceiveDataAndDescriptor;
     table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
+    table->GetReceiveResourceCountOnQueue = _VekK30xGetReceiveResourceCountOnQueue;
+    table->TransmitDataAndDescriptorOnQueue = _VekK30xTransmitDataAndDescriptorOnQueue;
+    table->SetResourceCalculationMethod = _VekK30xSetResourceCalculationMethod;
+    table->GetSupportedResourceCalculationMethods = _VekK30xGetDefaultResourceCalculationMethod;
+    table->LoadPackets = _VekK30xLoadPackets;
+    table->TransmitPackets = _VekK30xTransmitPackets;
+    table->GetTransmitDescriptorCountOnQueue = _VekK30xGetTransmitDescriptorCountOnQueue;
+    table->GetAdapterStatistics = _VekK30xGetAdapterStatistics;
+    table->ClearAdapterStatistics = _VekK30xClearAdapterStatistics;
+    table->GetAdapterStatisticsEx = _VekK30xGetAdapterStatisticsEx;
+    table->GetHwStatFailures = _VekK30xGetHwStatFailures;
+}
+
+void FillUnits(TABLE* table, VEK_MAC_TYPE index) {
+    table->DisableRxQueue = _VekK30xDisableRxQueue;
+    table->SetTransmitUnit = _VekK30xSetTransmitUnit;
+    table->SetReceiveUnit = _VekK30xSetReceiveUnit;
+    table->SetRxDescriptorType = _VekK30xSetRxDescriptorType;
+    table->SetTxDescriptorType = _VekK30xSetTxDescriptorType;
+    table->GetRxDescriptorType = _VekK30xGetRxDescriptorType;
+    table->GetTxDescriptorType = _VekK30xGetTxDescriptorType;
+    table->IsQueueEnabled = _VekK30xIsQueueEnabled;
+    table->SetChecksumOffload = _VekK30xSetChecksumOffload;
+    if (index == K30X_K366) table->SetFifoSize = _VekK30xSetFifoSize;
+}
+
+void FillFilters(TABLE* table, VEK_MAC_TYPE index) {
+    table->WriteReceiveAddressEntry = _VekK30xSetReceiveAddress;
+    table->ReadReceiveAddress = _VekK30xReadReceiveAddress;
+    table->IsVlanEnabled = _VekK30xIsVlanEnabled;
+    table->SetVlanFilter = _VekK30xSetVlanFilter;
+    table->GetReceiveAddressCount = _VekK30xGetReceiveAddressCount;
+    table->SetStoreBadPacket = _VekK30xSetStoreBadPacket;
+    table->SetupBcnFilter = _VekK30xSetupBcnFilter;
+    table->SetPromiscuousMode = _VekK30xSetPromiscuousMode;
+    table->WriteReceiveAddress = _VekK30xWriteReceiveAddress;
+    table->FindReceiveAddress = _VekK30xFindReceiveAddress;
+    if (index >= K30X_QXV10) table->GetQueueLimits = _VekK30xGetQueueLimits;
+    if (index == K30X_QXV10 || index >= K30X_K365) {
+        table->SetQuvixMode = _VekK30xSetMultipleReceiveQueueMode;
+    }
+    if (index == K30X_K366 || index >= K30X_K330) {
+        table->GetFilterCapability = _VekK30xGetFilterCapability;
+    }
+    if (index >= K30X_K330) {
+        table->GetRssHwSpecs = _VekK30xGetRssHwSpecs;
+        table->ReadRetaEntry = _VekK30xReadRetaEntry;
+        table->SetWakeUpFilter = _VekK30xSetWakeUpFilter;
+        table->ClearWakeUpStatus = _VekK30xClearWakeUpStatus;
+        table->GetWakeUpStatus = _VekK30xGetWakeUpStatus;
+    }
 }
 
 void FillEeprom(TABLE* table, VEK_MAC_TYPE index) {
@@ -188,7 +279,10 @@ void _VekK30xFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t flags) {
     FillLink(table);
     FillPhy(table, index);
 
-    FillTraffic(table, index);
+    FillRings(table);
+    FillPackets(table);
+    FillUnits(table, index);
+    FillFilters(table, index);
 
     FillEeprom(table, index);
     const bool flash_by_ports =

@@ -14,6 +14,8 @@
 #include "module0/link/k30x_link_registers.h"
 #include "module0/link/k30x_link_settings.h"
 #include "module0/phy/k30x_phy.h"
+#include "module0/traffic/k30x_rings.h"
+#include "module0/traffic/k30x_units.h"
 #include "vek/link.h"
 
 namespace {

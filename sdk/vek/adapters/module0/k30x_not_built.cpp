@@ -1,28 +1,5 @@
 #include "module0/k30x_not_built.h"
 
-// ---- Rings and units
-
-VEK_STATUS _VekK30xAllocateTransmitQueues(VEK_ADAPTER_HANDLE handle, uint32_t count, uint64_t) {
-    return VEK_SUCCESS;
-}
-VEK_STATUS _VekK30xAllocateDefaultReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t count,
-                                               uint64_t) {
-    return VEK_SUCCESS;
-}
-VEK_STATUS _VekK30xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xFreeReceiveResources(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetupTransmitReceiveStructures(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xResetTransmitBufferState(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetupTransmitControl(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetupDefaultReceiveControl(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    return VEK_SUCCESS;
-}
-VEK_STATUS _VekK30xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetDefaultTupleFilterConfiguration(VEK_ADAPTER_HANDLE handle) {
-    return VEK_SUCCESS;
-}
-
 // ---- PHY scripts, power, security, time and firmware
 
 VEK_STATUS _VekK30xSetMphyGbeMode(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
@@ -36,6 +13,15 @@ VEK_STATUS _VekK30xSetJumboFrameWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t en
 VEK_STATUS _VekK30xSetDefaultLinkSecConfiguration(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
 VEK_STATUS _VekK30xSetDefaultTimeSyncConfiguration(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
+}
+VEK_STATUS _VekK30xSetupLinkSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable) {
+    return VEK_NOT_IMPLEMENTED;
+}
+VEK_STATUS _VekK30xSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable) {
+    return VEK_NOT_IMPLEMENTED;
+}
+VEK_STATUS _VekK30xSetupTimeSync(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable) {
+    return VEK_NOT_IMPLEMENTED;
 }
 uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length) { return 0; }
 

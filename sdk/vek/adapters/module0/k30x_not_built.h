@@ -6,22 +6,6 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// ---- Rings and units
-
-struct VEK_K30X_TX_CONTROL {};
-struct VEK_K30X_RX_CONTROL {};
-VEK_STATUS _VekK30xAllocateTransmitQueues(VEK_ADAPTER_HANDLE handle, uint32_t count, uint64_t);
-VEK_STATUS _VekK30xAllocateDefaultReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t count, uint64_t);
-VEK_STATUS _VekK30xFreeTransmitResources(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xFreeReceiveResources(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xSetupTransmitReceiveStructures(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xResetTransmitBufferState(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xSetupTransmitControl(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xSetupDefaultReceiveControl(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-VEK_STATUS _VekK30xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-VEK_STATUS _VekK30xSetDefaultTupleFilterConfiguration(VEK_ADAPTER_HANDLE handle);
-
 // ---- PHY scripts, power, security, time and firmware
 
 VEK_STATUS _VekK30xSetMphyGbeMode(VEK_ADAPTER_HANDLE handle);
@@ -32,6 +16,9 @@ void _VekK30xSetupExternalLoopbackPhyType4(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK30xSetJumboFrameWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekK30xSetDefaultLinkSecConfiguration(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK30xSetDefaultTimeSyncConfiguration(VEK_ADAPTER_HANDLE handle);
+VEK_STATUS _VekK30xSetupLinkSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable);
+VEK_STATUS _VekK30xSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable);
+VEK_STATUS _VekK30xSetupTimeSync(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable);
 uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length);
 
 // ---- EEPROM and flash

@@ -17,6 +17,7 @@
 #include "module0/hardware/phy/dovra_phy_status.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_not_built.h"
+#include "module0/traffic/k30x_steering.h"
 #include "traffic/offload_defaults.h"
 #include "vek/pci.h"
 

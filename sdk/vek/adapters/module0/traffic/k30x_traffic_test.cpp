@@ -1,0 +1,70 @@
+// Frames through whole adapters.
+#include <gtest/gtest.h>
+
+#include "module0/traffic/k30x_traffic_fixture.h"
+
+namespace {
+
+TEST(K30xTraffic, EveryControllerCarriesFramesInItsLoopbackAndOverAWire) {
+    for (const K30X_SAMPLE& sample : K30xSamples()) {
+        SCOPED_TRACE(sample.Index);
+        {
+            K30X_LOOP_BENCH bench(sample.Index);
+            ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+        }
+        K30X_WIRE_BENCH bench(sample.Index);
+        ExpectFramesTravel(bench.Peer, bench.Handle, {.Frames = 100});
+    }
+}
+
+TEST(K30xTraffic, TenThousandFramesArriveWithEveryDescriptorAndMethod) {
+    const struct {
+        VEK_MAC_TYPE index;
+        uint32_t type, method;
+        bool wire;
+    } cases[] = {
+        {K30X_K305, 0, 0, false}, {K30X_K305, 0, 1, true}, {K30X_K361, 1, 2, false},
+        {K30X_K364, 1, 0, true},  {K30X_K366, 0, 4, true}, {K30X_K366, 1, 4, false},
+        {K30X_K475, 1, 1, false}, {K30X_K461, 1, 2, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.index << " type " << c.type << " method " << c.method);
+        K30X_WIRE_BENCH bench(c.index, c.type);
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, c.method, 1), VEK_SUCCESS);
+        ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+        StartK30xTraffic(bench.Handle, c.wire ? VEK_LOOPBACK_NONE : VEK_LOOPBACK_MAC);
+        ExpectFramesTravel(bench.Handle, c.wire ? bench.Peer : bench.Handle,
+                           {.Smallest = 14, .Largest = 9014, .PaddedTo = 60});
+    }
+}
+
+TEST(K30xTraffic, FramesTravelThroughTheDriverToo) {
+    K30X_BENCH bench(K30xDeviceOf(K30X_K475));
+    VekDisableMapToUser();
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, 4, 1), VEK_SUCCESS);
+    StartK30xTraffic(bench.Handle);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+}
+
+TEST(K30xTraffic, PreloadedFramesArriveInEveryFormat) {
+    for (const auto& [index, type] : {std::pair{K30X_K300, 0}, {K30X_K361, 1}, {K30X_K330, 1}}) {
+        SCOPED_TRACE(index);
+        K30X_LOOP_BENCH bench(index, type);
+        ExpectFramesTravel(bench.Handle, bench.Handle,
+                           {.Frames = 200, .Send = SendPreloaded(bench.Handle)});
+    }
+}
+
+TEST(K30xTraffic, EveryQueueOfTheK366Sends) {
+    K30X_LOOP_BENCH bench(K30X_K366, 1);
+    for (uint32_t queue = 0; queue < 16; ++queue) {
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        const TEST_FRAME frame = TestFrame(100, queue);
+        ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 100, 0, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame) << queue;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,308 @@
+#include "module0/traffic/k30x_transmit.h"
+
+#include <algorithm>
+
+#include "module0/k30x_register_access.h"
+#include "module0/traffic/k30x_resource_counts.h"
+#include "module0/traffic/k30x_ring_access.h"
+#include "module0/traffic/k30x_transmit_offloads.h"
+#include "traffic/transmit_buffers.h"
+
+namespace {
+
+// The caller's flags.
+constexpr uint32_t FLAG_TAG = 0xFFFF'0000;  // word 3 of a legacy descriptor has it there too
+constexpr uint32_t FLAG_INSERT_TAG = 0x4;
+constexpr uint32_t FLAG_END_OF_PACKET = 0x1;
+
+// Word 3. The controllers that keep options in bits 7:4 have the short status.
+constexpr BIT_FIELD STATUS = Bits(7, 0);
+constexpr BIT_FIELD SHORT_STATUS = Bits(3, 0);
+
+constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
+constexpr uint32_t kReservedDescriptors = 3;  // the end of a packet may take the first of them
+
+// Word 2 of a data descriptor, without length and end of packet.
+uint32_t DataCommand(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL* control) {
+    const uint32_t command = K30X_TX_REPORT_STATUS | K30X_TX_INSERT_CRC;
+    if (control->descriptor_type == K30X_DESCRIPTOR_LEGACY) return command;
+    return command | (K30xHasAdvancedDescriptors(handle->MacType) ? K30X_TX_ADVANCED_DATA
+                                                                  : K30X_TX_EXTENDED_DATA);
+}
+
+bool IsContext(const VEK_K30X_DESCRIPTOR& descriptor) {
+    const uint32_t kind = descriptor.Word[2] & K30X_TX_CLASS;
+    return kind == K30X_TX_EXTENDED_CONTEXT || kind == K30X_TX_ADVANCED_CONTEXT;
+}
+
+bool HasPayloadLength(VEK_ADAPTER_HANDLE handle, const VEK_K30X_DESCRIPTOR& descriptor) {
+    const uint32_t kind = descriptor.Word[2] & K30X_TX_CLASS;
+    return K30xHasAdvancedDescriptors(handle->MacType) &&
+           (kind == K30X_TX_EXTENDED_DATA || kind == K30X_TX_ADVANCED_DATA);
+}
+
+bool IsSegmenting(VEK_ADAPTER_HANDLE handle) {
+    return (handle->EnabledOffloads & VEK_CAPABILITY_TSO) &&
+           (handle->Configuration.Packet & K30X_PACKET_TCP);
+}
+
+// ---- One descriptor
+
+// A count that fails stays 0.
+bool HasRoomFor(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
+                const VEK_K30X_DESCRIPTOR& descriptor, bool with_packet) {
+    uint32_t free = 0;
+    (void)(with_packet ? _VekGetTransmitResourceCountOnQueue(handle, queue, &free)
+                       : _VekK30xGetTransmitDescriptorCountOnQueue(handle, queue, &free));
+    control->free_count = free;
+    return free > kReservedDescriptors ||
+           (free == kReservedDescriptors && (descriptor.Word[2] & K30X_TX_END_OF_PACKET));
+}
+
+VEK_STATUS AttachPacket(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
+                        const void* packet, uint32_t length, VEK_K30X_DESCRIPTOR* descriptor) {
+    if (length > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
+    const uint32_t taken = _VekGetFreeTransmitBuffer(handle, queue);
+    if (taken == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
+    // A count by head and tail never reaches the descriptor at the tail, which a batch may have
+    // used.
+    K30xReleaseBufferOf(handle, control, queue, control->next_to_use);
+    control->buffer_indices[control->next_to_use] = taken;
+
+    const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[taken];
+    VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Copying buffer - transmit flags = NULL\n");
+    VekUserToKernelMemcpy(buffer.Address, packet, length);
+    K30xSetBufferAddress(descriptor, buffer.PhysicalAddress);
+    descriptor->Word[2] |= GetBits(length, K30X_TX_LENGTH);
+    uint32_t& options = descriptor->Word[3];
+    if (HasPayloadLength(handle, *descriptor) && !IsSegmenting(handle)) {
+        options = PutBits(options, K30X_TX_PAYLOAD_LENGTH, length);
+    }
+    const bool is_short = handle->MacType == K30X_K364 || handle->MacType >= K30X_QXV10;
+    options = PutBits(options, is_short ? SHORT_STATUS : STATUS, 0);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t polls) {
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    const uint32_t last = K30xPreviousIndex(control, control->next_to_use);
+    const uint32_t tail = _VekReadMacRegister32Value(handle, control->tail_register);
+    const bool sent = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
+        if (handle->TransmitResourceMethod == K30X_METHOD_HEAD_WRITEBACK) {
+            return K30xReadHeadWriteback(control) == tail;
+        }
+        return (K30xReadDescriptor(&control->ring[last]).Word[3] & K30X_TX_DONE) != 0;
+    });
+    if (!sent) return VEK_TRANSMIT_TIMEOUT;
+    K30xReleaseBufferOf(handle, control, queue, last);
+    return VEK_SUCCESS;
+}
+
+// ---- Batches
+
+struct BATCH {
+    const uint8_t* Data;
+    uint32_t PacketLength;
+    uint32_t Packets;
+    uint32_t* Buffers;  // in the pool, one for each packet
+};
+
+// Shortens the batch to the packets that get a buffer.
+VEK_STATUS CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH* batch) {
+    for (uint32_t packet = 0; packet < batch->Packets; ++packet) {
+        const uint32_t taken = _VekGetFreeTransmitBuffer(handle, queue);
+        if (taken == VEK_NO_TRANSMIT_BUFFER && packet == 0) {
+            return VekTraceFailure(
+                VEK_RESOURCE_UNAVAILABLE, VEK_TRACE_TRANSMIT,
+                "Not enough buffers (%d) to transmit any of the requested packets (%d)\n", packet,
+                batch->Packets);
+        }
+        if (taken == VEK_NO_TRANSMIT_BUFFER) {
+            VekDebugPrint(VEK_TRACE_TRANSMIT,
+                          "Not enough buffers (%d) to transmit all packets (%d).Only pakets that "
+                          "have assigned buffer will be transmitted\n",
+                          packet, batch->Packets);
+            batch->Packets = packet;
+            break;
+        }
+        batch->Buffers[packet] = taken;
+        VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[taken].Address,
+                              batch->Data + size_t{packet} * batch->PacketLength,
+                              batch->PacketLength);
+    }
+    return VEK_SUCCESS;
+}
+
+// The descriptors are marked as done until they are sent.
+VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
+                    const BATCH& batch, uint32_t count) {
+    VEK_K30X_DESCRIPTOR descriptor = {};
+    descriptor.Word[2] = DataCommand(handle, control) | K30X_TX_END_OF_PACKET | batch.PacketLength;
+    descriptor.Word[3] = K30X_TX_DONE;
+    if (HasPayloadLength(handle, descriptor)) {
+        descriptor.Word[3] = PutBits(K30X_TX_DONE, K30X_TX_PAYLOAD_LENGTH, batch.PacketLength);
+    }
+
+    uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
+    if (index >= control->descriptor_count) {
+        for (uint32_t packet = 0; packet < batch.Packets; ++packet) {
+            (void)_VekReleaseTransmitBuffer(handle, &batch.Buffers[packet], queue);
+        }
+        return VEK_HARDWARE_FAILURE;
+    }
+    for (uint32_t loaded = 0; loaded < count; ++loaded, index = K30xNextIndex(control, index)) {
+        const uint32_t packet = loaded % batch.Packets;
+        const uint32_t buffer = batch.Buffers[packet];
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
+                      "Copying buffer offset %d to descriptor index %d for packetsize %d\n", packet,
+                      index, batch.PacketLength);
+        if (loaded >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
+        control->buffer_indices[index] = buffer;
+        K30xSetBufferAddress(&descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
+        K30xWriteDescriptor(&control->ring[index], descriptor);
+    }
+    return VEK_SUCCESS;
+}
+
+// *count is that of a success.
+VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t* count) {
+    uint32_t free = 0;
+    const VEK_STATUS counted = VekGetTransmitResourceCountOnQueue(handle, queue, &free);
+    if (batch.Packets == 0) return VEK_INVALID_PARAMETER;
+    if (counted == VEK_HARDWARE_FAILURE) return counted;
+    if (free == 0) return VEK_RESOURCE_UNAVAILABLE;
+    if (batch.PacketLength > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
+
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    *count = *count == kWholeRing ? control->descriptor_count : std::min(*count, free);
+    if (*count == 0) return VEK_SUCCESS;
+    batch.Packets = std::min(batch.Packets, *count);
+    batch.Buffers = VekAllocate<uint32_t>(batch.Packets);
+    if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
+    VEK_STATUS status = CopyToPool(handle, queue, &batch);
+    if (status == VEK_SUCCESS) status = FillRing(handle, control, queue, batch, *count);
+    VekFreeMemory(batch.Buffers);
+    return status;
+}
+
+VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t* count) {
+    if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
+    // A tail that went all the way round would say that the ring is empty.
+    if (*count == control->descriptor_count) --*count;
+    uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
+    if (index >= control->descriptor_count) {
+        return VekTraceFailure(
+            VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,
+            "Tail value is incorrect (out of the Tx descriptor count range), Index = %d\n", index);
+    }
+    for (uint32_t sent = 0; sent < *count; ++sent, index = K30xNextIndex(control, index)) {
+        VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[index]);
+        descriptor.Word[3] &= ~K30X_TX_DONE;
+        K30xWriteDescriptor(&control->ring[index], descriptor);
+    }
+    _VekK30xWriteRegister(handle, control->tail_register, index);
+    control->next_to_use = index;
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+VEK_STATUS _VekK30xTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                                uint32_t length, uint32_t* flags) {
+    const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
+    const uint32_t asked = flags != nullptr ? *flags : FLAG_END_OF_PACKET;
+    VEK_K30X_DESCRIPTOR data = {};
+    data.Word[2] = DataCommand(handle, control);
+    if (asked & FLAG_END_OF_PACKET) data.Word[2] |= K30X_TX_END_OF_PACKET;
+    if (control->descriptor_type == K30X_DESCRIPTOR_LEGACY && (asked & FLAG_INSERT_TAG)) {
+        data.Word[2] |= K30X_TX_INSERT_TAG;
+        data.Word[3] |= asked & FLAG_TAG;
+    }
+
+    VEK_K30X_DESCRIPTOR context = {};
+    bool context_needed = false;
+    VEK_STATUS status =
+        _VekK30xSetupOffloadDescriptors(handle, queue, &data, &context, &context_needed);
+    if (status == VEK_SUCCESS && context_needed) {
+        status = _VekK30xTransmitDescriptorOnQueue(handle, queue, &context);
+    }
+    if (status != VEK_SUCCESS) return status;
+    return _VekK30xTransmitDataAndDescriptorOnQueue(handle, queue, packet, length, flags, &data);
+}
+
+VEK_STATUS _VekK30xTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                          const void* packet, uint32_t length, uint32_t polls,
+                                          uint32_t* flags) {
+    const VEK_STATUS status = _VekK30xTransmitData(handle, queue, packet, length, flags);
+    return status == VEK_SUCCESS ? WaitUntilSent(handle, queue, polls) : status;
+}
+
+VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                    const void* packet, uint32_t length,
+                                                    uint32_t* flags, void* descriptor) {
+    VekDebugPrint(VEK_TRACE_ENTRY, "In VekTransmitDataAndDescriptorOnQueue function\n");
+    if (!_VekIsAdapterHandleValid(handle) || descriptor == nullptr) return VEK_INVALID_HANDLE;
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    VEK_K30X_DESCRIPTOR placed;
+    memcpy(&placed, descriptor, sizeof placed);
+    if (!K30xIsRingInUse(control) ||
+        !HasRoomFor(handle, control, queue, placed, packet != nullptr)) {
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
+    if (packet != nullptr && !IsContext(placed)) {
+        const VEK_STATUS status = AttachPacket(handle, control, queue, packet, length, &placed);
+        if (status != VEK_SUCCESS) return status;
+        memcpy(descriptor, &placed, sizeof placed);
+    }
+
+    K30xTraceDescriptor("Transmitting with: Tx Desc:", placed);
+    K30xWriteDescriptor(&control->ring[control->next_to_use], placed);
+    control->next_to_use = K30xNextIndex(control, control->next_to_use);
+    VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Tailoffset = 0x%08X and NextAvailDesc = %08X\n",
+                  control->tail_register, control->next_to_use);
+    _VekK30xWriteRegister(handle, control->tail_register, control->next_to_use);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HANDLE handle,
+                                                              uint32_t queue, const void* packet,
+                                                              uint32_t length, uint32_t polls,
+                                                              uint32_t* flags, void* descriptor) {
+    const VEK_STATUS status =
+        _VekK30xTransmitDataAndDescriptorOnQueue(handle, queue, packet, length, flags, descriptor);
+    return status == VEK_SUCCESS ? WaitUntilSent(handle, queue, polls) : status;
+}
+
+VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                             void* descriptor) {
+    return _VekK30xTransmitDataAndDescriptorOnQueue(handle, queue, nullptr, 0, nullptr, descriptor);
+}
+
+VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                               uint32_t length, uint32_t packet_length, uint32_t* count) {
+    const BATCH batch = {static_cast<const uint8_t*>(data), packet_length, length / packet_length,
+                         nullptr};
+    const VEK_STATUS status = Load(handle, queue, batch, count);
+    if (status != VEK_SUCCESS) *count = 0;
+    return status;
+}
+
+VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                   uint32_t length, uint32_t packet_length, uint32_t* count) {
+    VEK_STATUS counted = VEK_SUCCESS;
+    if (data != nullptr) {
+        const VEK_STATUS status = VekLoadPackets(handle, queue, data, length, packet_length, count);
+        VekDebugPrint(VEK_TRACE_TRANSMIT, "Packet Count from VekLoadPackets = %d\n", *count);
+        if (status != VEK_SUCCESS) return status;
+    } else {
+        uint32_t free = 0;
+        counted = VekGetTransmitResourceCountOnQueue(handle, queue, &free);
+        *count = std::min(*count, free);
+        VekDebugPrint(VEK_TRACE_TRANSMIT, "Packet Count = %d\n", *count);
+    }
+    const VEK_STATUS status = SendLoaded(handle, K30xTxQueue(handle, queue), count);
+    if (status == VEK_SUCCESS) return counted == VEK_HARDWARE_FAILURE ? counted : VEK_SUCCESS;
+    *count = 0;
+    return status;
+}

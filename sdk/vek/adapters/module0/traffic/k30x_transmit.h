@@ -1,0 +1,35 @@
+// Sending packets through a 1 GbE adapter, one by one or from a preloaded ring.
+// VEK_RESOURCE_UNAVAILABLE: the queue has no ring, or too few descriptors or buffers are free.
+#pragma once
+#include <cstdint>
+
+#include "vek/records.h"
+#include "vek/status.h"
+
+// `flags`: bit 0 end of packet, bit 2 insert the tag in bits 31:16 (legacy descriptors only). Null
+// stands for the end of a packet. `polls` counts microseconds.
+VEK_STATUS _VekK30xTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                                uint32_t length, uint32_t* flags);
+VEK_STATUS _VekK30xTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                          const void* packet, uint32_t length, uint32_t polls,
+                                          uint32_t* flags);
+
+// With the caller's own 16 bytes, which receive the buffer's address and the length. `packet` may
+// be null; `flags` is not read.
+VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                                    const void* packet, uint32_t length,
+                                                    uint32_t* flags, void* descriptor);
+VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HANDLE handle,
+                                                              uint32_t queue, const void* packet,
+                                                              uint32_t length, uint32_t polls,
+                                                              uint32_t* flags, void* descriptor);
+VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                                             void* descriptor);
+
+// Fills *count descriptors from the tail on with the packets of `data`, over and over, and leaves
+// the tail alone. *count becomes the number filled; 0xFFFFFFFF asks for the whole ring.
+VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                               uint32_t length, uint32_t packet_length, uint32_t* count);
+// Loads `data` unless it is null, then sends what the ring holds. *count becomes the number sent.
+VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
+                                   uint32_t length, uint32_t packet_length, uint32_t* count);

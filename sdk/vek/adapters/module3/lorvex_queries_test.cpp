@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "adapter.h"
+#include "machine/models/lorvex/flash_model.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter_fixture.h"
 
@@ -120,6 +123,19 @@ TEST(LorvexHealth, TheFirmwaresStateIsReadWhereTheGenerationKeepsIt) {
         EXPECT_EQ(VekGetFirmwareStatus(bench.Handle, &corrupted), VEK_SUCCESS);
         EXPECT_EQ(corrupted, 1u);
     }
+}
+
+TEST(LorvexHealth, TheV344sFirmwareVersionStandsAtTheEndOfItsModule) {
+    LORVEX_OPEN_BENCH bench(kLorvexV344, VEK_INIT_FLASH);
+    const std::span<uint8_t> module = LorvexModelFlash(bench.Device).subspan(0x5000);
+    std::ranges::copy(std::vector<uint8_t>{0x20, 0x80}, &module[8]);  // bit 15 does not count
+    std::ranges::copy(std::vector<uint8_t>{0x14, 0x0B, 0x07, 0xEE, 0x03, 0x02}, &module[0x4A]);
+    LorvexModelSetNvmWord(bench.Device, 15, 0x8005);
+    char text[64] = {};
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_SUCCESS);
+    EXPECT_STREQ(text, "DATE:11-20-7 REV:2.3");
+    LorvexModelSetNvmWord(bench.Device, 15, 0xFFFF);
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_FLASH_INDEX_BAD);
 }
 
 TEST(LorvexHealth, ManageabilityIsAskedForOnlyOnRequest) {

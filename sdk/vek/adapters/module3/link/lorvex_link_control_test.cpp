@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "adapter.h"
+#include "machine/models/lorvex/embedded_model.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
@@ -99,6 +100,20 @@ TEST(LorvexLink, AChangeIsToldOnce) {
     ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x808, 1u << 20), VEK_SUCCESS);
     EXPECT_TRUE(VekHasLinkStatusChanged(bench.Handle));
     EXPECT_FALSE(VekHasLinkStatusChanged(bench.Handle));
+}
+
+TEST(LorvexLink, TheInternalPhyFollowsAnAlarmOfTheExternalOne) {
+    LORVEX_OPEN_BENCH bench(kLorvexV345X);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_FALSE(VekHasLinkStatusChanged(bench.Handle));
+    LorvexModelSetFarEnd(bench.Device, {.Speeds = {1'000}});
+    auto& registers = LorvexModelPhy(bench.Device).Registers;
+    registers[MachinePhyPlace(30, 0xFC00)] = 1;
+    registers[MachinePhyPlace(30, 0xFC01)] = 0x1000;
+    registers[MachinePhyPlace(7, 0xFC00)] = 0x200;
+    registers[MachinePhyPlace(7, 0xCC01)] = 1;
+    EXPECT_TRUE(VekHasLinkStatusChanged(bench.Handle));
+    EXPECT_EQ(LorvexModelSideband(bench.Device, 0x420C) & 0x700, 0x200u);
 }
 
 TEST(LorvexLink, ModulesAreToldApart) {

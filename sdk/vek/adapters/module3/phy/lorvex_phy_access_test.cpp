@@ -69,6 +69,16 @@ TEST(LorvexPhyAccess, CombinedTransfersReachThePhyInFrontOfTheCage) {
     EXPECT_EQ(word, 0xBEEF);
 }
 
+TEST(LorvexPhyAccess, ThePhysEepromIsOwnedWithTheNvm) {
+    LORVEX_OPEN_BENCH bench(0x15AC, VEK_INIT_FLASH);
+    const VEK_ADAPTER_HANDLE handle = bench.Handle;
+    EXPECT_EQ(handle->Table.AcquirePhyFlashOwnership(handle), VEK_SUCCESS);
+    EXPECT_EQ(handle->Flash.WriteOwned, 1);
+    EXPECT_NE(LorvexModelHeldLocks(bench.Device), 0u);
+    EXPECT_EQ(handle->Table.ReleasePhyFlashOwnership(handle), VEK_SUCCESS);
+    EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0u);
+}
+
 TEST(LorvexPhyAccess, TheSidebandHasEightTargetsOf64K) {
     LORVEX_OPEN_BENCH bench(0x71C0, 0);
     uint32_t value = 0;

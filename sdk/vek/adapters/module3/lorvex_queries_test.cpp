@@ -135,7 +135,7 @@ TEST(LorvexHealth, TheV344sFirmwareVersionStandsAtTheEndOfItsModule) {
     EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_SUCCESS);
     EXPECT_STREQ(text, "DATE:11-20-7 REV:2.3");
     LorvexModelSetNvmWord(bench.Device, 15, 0xFFFF);
-    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_FLASH_INDEX_BAD);
+    EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_INVALID_PARAMETER);
 }
 
 TEST(LorvexHealth, ManageabilityIsAskedForOnlyOnRequest) {

@@ -1,5 +1,7 @@
 #include "module3/traffic/lorvex_traffic_fixture.h"
 
+#include <algorithm>
+
 #include "adapter.h"
 #include "machine/parts/wire.h"
 #include "module3/traffic/lorvex_queues.h"
@@ -57,4 +59,21 @@ lorvex_queue_ring LorvexRxRecord(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     lorvex_queue_ring record;
     RequireSuccess(VekGetReceiveDescriptorByIndex(handle, queue, &record), "The receive record");
     return record;
+}
+
+TEST_FRAME LorvexIpFrame(MACHINE_TRANSPORT transport, uint32_t payload) {
+    const bool tcp = transport == MACHINE_TRANSPORT::TCP;
+    const bool udp = transport == MACHINE_TRANSPORT::UDP;
+    const uint32_t headers = 34 + (tcp ? 20 : udp ? 8 : 12);
+    TEST_FRAME frame = TestFrame(headers + payload, payload);
+    std::fill(frame.begin() + 12, frame.begin() + headers, 0);
+    MachinePutBig(&frame[12], 4, 0x0800'4500);
+    MachinePutBig(&frame[16], 2, frame.size() - 14);
+    frame[23] = tcp ? 6 : udp ? 17 : 132;
+    MachinePutBig(&frame[26], 4, 0x4209'95BB);
+    MachinePutBig(&frame[30], 4, 0xA18E'6450);
+    MachinePutBig(&frame[34], 4, 2794 << 16 | 1766);
+    if (tcp) frame[46] = 0x50;
+    if (udp) MachinePutBig(&frame[38], 2, 8 + payload);
+    return frame;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "machine/parts/frame.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "module3/traffic/lorvex_queue_ring.h"
 
@@ -33,3 +34,6 @@ struct LORVEX_WIRE_BENCH : LORVEX_OPEN_BENCH {
 
 lorvex_queue_ring LorvexTxRecord(VEK_ADAPTER_HANDLE handle, uint32_t queue = 0);
 lorvex_queue_ring LorvexRxRecord(VEK_ADAPTER_HANDLE handle, uint32_t queue = 0);
+
+// From 66.9.149.187:2794 to 161.142.100.80:1766, with `payload` bytes and without checksums.
+TEST_FRAME LorvexIpFrame(MACHINE_TRANSPORT transport, uint32_t payload);

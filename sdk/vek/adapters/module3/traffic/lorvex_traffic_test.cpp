@@ -1,6 +1,9 @@
 // Frames through the whole way: library, rings, controller, loopback or wire.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "adapter.h"
 #include "module3/traffic/lorvex_traffic_fixture.h"
 #include "traffic/transmit_buffers.h"
@@ -59,6 +62,27 @@ TEST(LorvexTraffic, EveryGenerationCarriesFramesAlsoThroughTheDriver) {
             {.Device = device, .DescriptorType = 1, .Method = 4, .More = kDriverMode});
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 200});
     }
+}
+
+TEST(LorvexTrafficThreads, OneThreadSendsWhileAnotherReceives) {
+    constexpr uint32_t kFrames = 63;  // the receive ring holds them all
+    const LORVEX_LOOPBACK_BENCH bench({.DescriptorType = 1, .Method = 4});
+    uint32_t received = 0;
+    std::atomic<bool> all_sent = false;
+    std::thread receiver([&] {
+        for (bool last_look = false; !last_look;) {
+            last_look = all_sent;
+            for (TEST_FRAME frame; !(frame = ReceiveTestFrame(bench.Handle)).empty(); ++received) {
+                EXPECT_EQ(frame, TestFrame(64, received));
+            }
+        }
+    });
+    for (uint32_t n = 0; n < kFrames; ++n) {
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(64, n)), VEK_SUCCESS);
+    }
+    all_sent = true;
+    receiver.join();
+    EXPECT_EQ(received, kFrames);
 }
 
 }  // namespace

@@ -1,0 +1,144 @@
+#include "module3/traffic/lorvex_receive_setup.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "adapter.h"
+#include "module3/traffic/lorvex_rss.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
+
+namespace {
+
+using ADDRESS = std::array<uint8_t, 6>;
+constexpr ADDRESS kUnicast = {2, 0x11, 0x22, 0x33, 0x44, 0x55};
+constexpr int kNowhere = -1;
+
+TEST_FRAME To(const ADDRESS& address, TEST_FRAME frame = TestFrame(60)) {
+    std::ranges::copy(address, frame.begin());
+    return frame;
+}
+
+int QueueOf(VEK_ADAPTER_HANDLE handle, const TEST_FRAME& frame) {
+    EXPECT_EQ(SendTestFrame(handle, frame), VEK_SUCCESS);
+    for (uint32_t queue = 0; queue < VekGetRxQueueCount(handle); ++queue) {
+        if (ReceiveTestFrame(handle, queue) == frame) return queue;
+    }
+    return kNowhere;
+}
+
+TEST(LorvexReceiveSetup, PromiscuousBitsAndAddressEntriesLetFramesIn) {
+    const LORVEX_LOOPBACK_BENCH bench;
+    VEK_ADAPTER_HANDLE handle = bench.Handle;
+    const TEST_FRAME frames[] = {To(kUnicast), To({1, 0, 0x5E, 0, 0, 1}), TestFrame(60)};
+    for (const uint32_t mode : {1, 2, 4, 0}) {
+        ASSERT_EQ(VekSetPromiscuousMode(handle, mode), VEK_SUCCESS);
+        for (uint32_t i = 0; i < 3; ++i)
+            EXPECT_EQ(QueueOf(handle, frames[i]), mode >> i & 1 ? 0 : kNowhere);
+    }
+    ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), 20), VEK_SUCCESS);
+    EXPECT_EQ(QueueOf(handle, frames[0]), 0);
+    ASSERT_EQ(VekWriteReceiveAddressEntry(handle, ADDRESS{2}.data(), 20), VEK_SUCCESS);
+    EXPECT_EQ(QueueOf(handle, frames[0]), kNowhere);
+
+    EXPECT_NE(VekWriteReceiveAddressEntry(handle, kUnicast.data(), 128), VEK_SUCCESS);
+    ADDRESS untouched = kUnicast;
+    EXPECT_EQ(VekReadReceiveAddress(handle, 128, untouched.data(), nullptr, nullptr),
+              VEK_INVALID_PARAMETER);
+    EXPECT_EQ(untouched, kUnicast);
+}
+
+TEST(LorvexReceiveSetup, AnAddressSteersToItsPoolWhilePoolsAreOn) {
+    struct {
+        LORVEX_TRAFFIC how;
+        uint32_t entry;
+        uint64_t pools;
+        int queue;
+    } const cases[] = {
+        {{kLorvexV128}, 11, 11, 11},
+        {{kLorvexV128, 0}, 11, 0, 0},
+        {{kLorvexV129}, 70, uint64_t{1} << 6, 12},
+        {{kLorvexV345}, 100, uint64_t{1} << 36, 72},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.queue);
+        const LORVEX_LOOPBACK_BENCH bench(c.how);
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        ASSERT_EQ(VekSetCurrentRxQueue(handle, c.queue), VEK_SUCCESS);
+        ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), c.entry), VEK_SUCCESS);
+        ASSERT_EQ(VekSetQuvixMode(handle, 1), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(handle, To(kUnicast)), c.queue);
+        EXPECT_EQ(QueueOf(handle, To({2})), c.how.Revision == 0 ? kNowhere : 0);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x2F00), c.how.Device == kLorvexV128 ? 0x20u : 0u);
+        ASSERT_EQ(VekSetQuvixMode(handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(handle, To(kUnicast)), 0);
+
+        ADDRESS address{};
+        uint64_t pools = 99;
+        uint8_t valid = 0;
+        ASSERT_EQ(VekReadReceiveAddress(handle, c.entry, address.data(), &pools, &valid),
+                  VEK_SUCCESS);
+        EXPECT_EQ(address, kUnicast);
+        EXPECT_EQ(pools, c.pools);
+        EXPECT_EQ(valid, 1);
+    }
+}
+
+// The frame is the first one of the hash's published verification suite.
+TEST(LorvexReceiveSetup, TheHashSpreadsOverQueuesAlsoWithinAPool) {
+    const TEST_FRAME tcp = To(kUnicast, LorvexIpFrame(MACHINE_TRANSPORT::TCP, 20));  // 0x51CCC178
+    const TEST_FRAME udp = To(kUnicast, LorvexIpFrame(MACHINE_TRANSPORT::UDP, 20));  // 0x323E8FC2
+    struct {
+        uint32_t per_pool;
+        int tcp_queue, udp_queue;
+    } const cases[] = {{0, 8, 2}, {2, 10, 10}, {4, 20, 22}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.per_pool);
+        const LORVEX_LOOPBACK_BENCH bench({.DescriptorType = 1});
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        for (const int queue : {c.tcp_queue, c.udp_queue})
+            ASSERT_EQ(VekSetCurrentRxQueue(handle, queue), VEK_SUCCESS);
+        if (c.per_pool != 0) {
+            handle->MultipleRxQueue = {1, c.per_pool, 0};
+            ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), 5), VEK_SUCCESS);
+            ASSERT_EQ(VekSetQuvixMode(handle, 1), VEK_SUCCESS);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x54BC), c.per_pool << 29);
+            EXPECT_EQ(ModelRegister(bench.Device, 0xEAFC), c.per_pool << 29);
+        }
+        ASSERT_EQ(_VekLorvexSetupRss(handle, 1), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(handle, udp), c.udp_queue);
+        EXPECT_EQ(QueueOf(handle, tcp), c.tcp_queue);
+        EXPECT_EQ(handle->LastReceiveHash, 0x51CC'C178u);
+        ASSERT_EQ((c.per_pool != 0 ? VekSetQuvixMode : _VekLorvexSetupRss)(handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5818) & 0xF, 0u);
+        EXPECT_EQ(QueueOf(handle, tcp), 0);
+    }
+}
+
+TEST(LorvexReceiveSetup, TheVlanFilterDropsSomeTagsAndStripsTheOthers) {
+    for (const LORVEX_TRAFFIC& how : {LORVEX_TRAFFIC{kLorvexV128, 0}, {kLorvexV129}}) {
+        const LORVEX_LOOPBACK_BENCH bench(how);
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        const TEST_FRAME frame = TestFrame(80);
+        const auto send = [&](uint32_t tag) {
+            uint32_t flags = tag << 16 | 5;
+            ASSERT_EQ(VekTransmitData(handle, frame.data(), frame.size(), &flags), VEK_SUCCESS);
+        };
+        ASSERT_EQ(VekSetVlanFilter(handle, 1), VEK_SUCCESS);
+        for (const auto& [tag, passes] :
+             {std::pair{40u, false}, {0xA064u, true}, {4064u, false}, {4065u, true}}) {
+            SCOPED_TRACE(tag);
+            EXPECT_EQ(VekIsVlanEnabled(handle, tag), passes);
+            send(tag);
+            uint32_t flags = 0;
+            EXPECT_EQ(ReceiveTestFrame(handle, 0, &flags), passes ? frame : TEST_FRAME{});
+            EXPECT_EQ(flags, passes ? tag << 16 | 1 : 0);
+        }
+        ASSERT_EQ(VekSetVlanFilter(handle, 0), VEK_SUCCESS);
+        EXPECT_FALSE(VekIsVlanEnabled(handle, 100));
+        send(40);
+        EXPECT_EQ(ReceiveTestFrame(handle), MachineWithTag(frame, 40));
+    }
+}
+
+}  // namespace

@@ -1,9 +1,11 @@
 // What the topics of the switch's model share.
 #pragma once
 #include <cstdint>
+#include <vector>
 
 #include "machine/kit/controller.h"
 #include "machine/models/jorsk/jorsk_model.h"
+#include "machine/parts/descriptor_ring.h"
 
 namespace jorsk_model {
 
@@ -30,6 +32,14 @@ constexpr uint32_t QUEUES = 256;
 constexpr uint32_t QUEUE_STRIDE = Word(64);
 constexpr uint32_t RECEIVE_QUEUES = Word(0x4000);
 constexpr uint32_t TRANSMIT_QUEUES = Word(0x8000);
+
+// Within a queue of either direction.
+constexpr uint32_t QUEUE_BASE_LOW = Word(0);
+constexpr uint32_t QUEUE_BASE_HIGH = Word(1);
+constexpr uint32_t QUEUE_BYTES = Word(2);
+constexpr uint32_t QUEUE_HEAD = Word(4);
+constexpr uint32_t QUEUE_TAIL = Word(5);
+constexpr uint32_t QUEUE_CONTROL = Word(6);
 
 constexpr uint32_t VIRTUAL_FUNCTIONS = 64;
 
@@ -65,5 +75,22 @@ constexpr uint32_t MAILBOX_REQUEST = Bit(1);
 // What a write to a mailbox's control register does on the writer's side, and on the other.
 void ControlMailbox(FUNCTION& function, uint32_t control, uint32_t value);
 void SignalMailbox(FUNCTION& peer, uint32_t control, uint32_t value);
+
+// ---- transmit.cpp; `queue` is the offset of a queue's first register
+
+MACHINE_RING RingOf(FUNCTION& function, uint32_t queue, uint32_t descriptor_bytes);
+// Adds a frame to a queue's free-running counters; that of the bytes has 48 bits in two registers.
+void CountFrame(FUNCTION& function, uint32_t packets, uint32_t bytes, size_t length);
+// Sends what has waited for the transmit unit.
+void ResumeTransmit(FUNCTION& function);
+
+// ---- receive.cpp
+
+// A frame from the switch for the logical port `glort`, with its VLAN tag in it.
+void Receive(FUNCTION& function, uint32_t glort, std::vector<uint8_t> frame);
+
+// ---- factory_nvm.cpp
+
+void FillFactoryNvm(MACHINE_DEVICE* device, uint8_t* bytes, size_t size);
 
 }  // namespace jorsk_model

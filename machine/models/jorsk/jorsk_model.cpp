@@ -10,6 +10,9 @@ extern const TOPIC kVirtualFunctionTopic;
 extern const TOPIC kPhysicalMailboxesTopic;
 extern const TOPIC kVirtualMailboxTopic;
 extern const TOPIC kSwitchManagerTopic;
+extern const TOPIC kFlashTopic;
+extern const TOPIC kTransmitTopic;
+extern const TOPIC kReceiveTopic;
 
 namespace {
 
@@ -37,6 +40,9 @@ constexpr const TOPIC* kPhysicalTopics[] = {
     &kSwitchTopic,
     &kPhysicalMailboxesTopic,
     &kSwitchManagerTopic,
+    &kFlashTopic,
+    &kTransmitTopic,
+    &kReceiveTopic,
     // clang-format on
 };
 constexpr const TOPIC* kVirtualTopics[] = {&kVirtualFunctionTopic, &kVirtualMailboxTopic};
@@ -99,7 +105,7 @@ constinit const MACHINE_MODEL kJorskModel = {
     .Write = jorsk_model::Write,
     .Reset = kit::PowerOnFunction,
     .Free = kit::FreeFunction,
-    .Settings = "pep bar4 platform ari vfs vf generation lanes",
+    .Settings = "pep bar4 platform ari vfs vf generation lanes flash page",
     .ReadConfig = jorsk_model::ReadConfiguration,
     .ConfigWritten = jorsk_model::ConfigurationWritten,
 };

@@ -9,8 +9,13 @@
 //   vfs=N        so many are enabled; from 9 on, each has 32 entries of the queue maps, not 256
 //   vf=N         a virtual function's number; else its PCI function's number less 1
 //   generation=N, lanes=N   the link as trained; else 3 and 8, which the function can do
+//   flash=0xN    the three bytes of the flash part's JEDEC id; else 0xEF4014. The part has 1 MB
+//                whatever they say, but 0x1F27xx is one of 4 MB with a command set of its own
+//   page=528     that part has never been told to use pages of 512 bytes
+//   hold=nvm     another agent has the flash semaphore
 #pragma once
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "machine/machine.h"
@@ -39,3 +44,27 @@ struct JORSK_MODEL_MANAGER {
 JORSK_MODEL_MANAGER& JorskModelManager(MACHINE_DEVICE* device);
 // Any words, 510 at most; they go out together as soon as the connection has room for them.
 void JorskModelManagerSends(MACHINE_DEVICE* device, const JORSK_MODEL_MESSAGE& words);
+
+// ---- The flash of a physical function's switch
+// The log has a MACHINE_COMMAND for each command to the part, with its opcode and address; one that
+// fails stalls the controller. It has one for each look at the free semaphore too; when that fails,
+// another agent takes the semaphore for a minute.
+
+constexpr uint32_t JORSK_MODEL_SEMAPHORE = 0x100;
+
+struct JORSK_MODEL_FLASH {
+    std::span<uint8_t> Bytes;
+    bool Selected = false;
+    uint32_t UnownedCommands = 0;  // sent while the semaphore was free
+
+    bool StaysBusy = false;  // the part's status says so
+    // Counts the controller's transfers down; the one that brings it to 0 stalls: it moves nothing,
+    // and the controller is busy until its control register is written again.
+    uint32_t StallIn = 0;
+};
+JORSK_MODEL_FLASH& JorskModelFlash(MACHINE_DEVICE* device);
+
+// ---- Queues
+
+// From now on the transmit queue writes its head to this bus address too.
+void JorskModelWritesHeadTo(MACHINE_DEVICE* device, uint32_t queue, uint64_t address);

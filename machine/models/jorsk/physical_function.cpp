@@ -28,7 +28,12 @@ constexpr uint32_t TRIGGER_SEND = 0x9000'0000;
 constexpr uint64_t kResetUs = 600;
 
 void WriteDmaControl(FUNCTION& function, uint32_t offset, uint32_t value) {
-    if ((value & DMA_CONTROL_RESET) == 0) return Store(function, offset, value);
+    if ((value & DMA_CONTROL_RESET) == 0) {
+        const bool starts = value & ~Cell(function, offset) & DMA_CONTROL_TRANSMIT;
+        Store(function, offset, value);
+        if (starts) ResumeTransmit(function);
+        return;
+    }
     ResetFunction(function, RESET::FUNCTION);
     Cell(function, RESET_STATUS) = 0;
     After(function, kResetUs, [&function] { Cell(function, RESET_STATUS) = RESET_STATUS_DONE; });

@@ -6,6 +6,8 @@
 #include "module6/hardware/jorsk_osdep.h"
 #include "module6/jorsk_link.h"
 #include "module6/jorsk_offloads.h"
+#include "module6/jorsk_queues.h"
+#include "module6/jorsk_spi.h"
 #include "module6/jorsk_windows.h"
 #include "module6/module6.h"
 #include "traffic/transmit_buffers.h"
@@ -16,8 +18,6 @@ namespace {
 constexpr uint32_t SWITCH_CONTROL = JORSK_BAR4 | 3;
 constexpr BIT_FIELD SWITCH_CONTROL_RUN = Bits(3, 3);
 constexpr BIT_FIELD SWITCH_CONTROL_HOLD = Bits(2, 2);  // falls before the other rises
-
-constexpr uint32_t kPullMode = 0;
 
 bool MovesPackets(VEK_ADAPTER_HANDLE handle) {
     return (handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0;
@@ -106,12 +106,17 @@ VEK_STATUS PrepareForPackets(VEK_ADAPTER_HANDLE handle) {
     jorsk->TxQueueCount = jorsk->RxQueueCount = JORSK_PF_QUEUES;
     VekDebugPrint(VEK_TRACE_INIT, "Queue Counts: Tx = %d, Rx = %d\n", jorsk->TxQueueCount,
                   jorsk->RxQueueCount);
+    jorsk->TxQueues = VekAllocate<VEK_JORSK_TX_QUEUE>(jorsk->TxQueueCount);
+    jorsk->RxQueues = VekAllocate<VEK_JORSK_RX_QUEUE>(jorsk->RxQueueCount);
+    if (jorsk->TxQueues == nullptr || jorsk->RxQueues == nullptr) {
+        return RefuseOpening(VEK_ALLOCATION_FAILED,
+                             "Error: allocating memory for Tx/Rx control structures\n");
+    }
 
-    const uint32_t largest = VekGetMaximumContiguousAllocationSize();
-    handle->MaxFrameSize = largest < VEK_JORSK_LARGEST_FRAME ? largest : VEK_JORSK_LARGEST_FRAME;
+    handle->MaxFrameSize = JorskBufferSize();
     (void)_VekJorskSetCapabilities(handle);
     (void)_VekJorskInitializeTsoConfiguration(handle);
-    (void)VekSetTxMode(handle, kPullMode);
+    (void)VekSetTxMode(handle, JORSK_PULL_MODE);
     if (jorsk->Bar4Enabled) LetSwitchRun(handle);
     return VEK_SUCCESS;
 }
@@ -133,6 +138,10 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FL
     _VekJorskFillFunctionTable(handle, flags);
     MapSwitchWindow(handle, device);
     DescribeStorage(handle);
+    if ((flags & VEK_INIT_FLASH) && JorskOf(handle)->Bar4Enabled) {
+        VekDebugPrint(VEK_TRACE_FLASH | VEK_TRACE_INIT, "Determining FLASH information\n");
+        (void)_VekJorskGetFlashInformation(handle);
+    }
 
     const VEK_STATUS status = StartSharedCode(handle);
     if (status != VEK_SUCCESS) return status;
@@ -145,6 +154,21 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FL
 }
 
 // ---- Starting
+
+VEK_STATUS NameFailedStep(VEK_STATUS status, const char* step) {
+    return VekTraceFailure(status, VEK_TRACE_START, "_VekJorskStartAdapter: ERROR: failed to %s\n",
+                           step);
+}
+
+VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
+    VEK_STATUS status = _VekJorskAllocateTransmitResources(handle, JORSK_DEFAULT_COUNT, 0);
+    if (status != VEK_SUCCESS) return NameFailedStep(status, "allocate TX resources");
+    status = _VekJorskAllocateReceiveResources(handle, JORSK_DEFAULT_COUNT, 0);
+    if (status != VEK_SUCCESS) return NameFailedStep(status, "allocate RX resources");
+    VekDebugPrint(VEK_TRACE_START,
+                  "Setting up tx/rx resources and programming HW descriptor ring locations\n");
+    return NameFailedStep(_VekJorskSetupTxRxResources(handle), "setup TX and RX resources");
+}
 
 VEK_STATUS SetUpHardware(VEK_ADAPTER_HANDLE handle) {
     if (!MovesPackets(handle)) {
@@ -160,7 +184,7 @@ VEK_STATUS SetUpHardware(VEK_ADAPTER_HANDLE handle) {
     jorsk_update(hw, JORSK_DMA_SETUP_2, JORSK_DMA_SETUP_2_AT_START, 1);
     VekDebugPrint(VEK_TRACE_START, "Setting VLAN_TABLE registers\n");
     jorsk_fill(hw, JORSK_VLAN_TABLE(0), JORSK_VLAN_TABLE_WORDS, UINT32_MAX);
-    return VEK_SUCCESS;
+    return SetUpQueues(handle);
 }
 
 }  // namespace
@@ -199,7 +223,11 @@ VEK_STATUS _VekJorskReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     if (JorskOf(handle) != nullptr && MovesPackets(handle)) {
         (void)_VekJorskStopAdapter(handle);
         VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
+        (void)_VekJorskFreeTransmitResources(handle);
+        (void)_VekJorskFreeReceiveResources(handle);
         FreeQueueArrays(JorskOf(handle));
+    } else if (handle->TransmitBuffers.Count != 0) {
+        (void)_VekFreeTransmitBuffers(handle);  // a pool can be had without queues
     }
     _VekJorskUnmapWindows(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing Adapter Interface\n");
@@ -215,7 +243,9 @@ VEK_STATUS _VekJorskStartAdapter(VEK_ADAPTER_HANDLE handle) {
         if (status != VEK_SUCCESS) return status;
         handle->Stopped = 0;
     }
-    return VEK_SUCCESS;
+    const uint32_t mode = VekGetTxMode(handle);
+    if (mode == _VekJorskGetQueueTxMode(handle, 0)) return VEK_SUCCESS;
+    return _VekJorskSetTxModeInAllQueues(handle, mode);
 }
 
 VEK_STATUS _VekJorskStopAdapter(VEK_ADAPTER_HANDLE handle) {

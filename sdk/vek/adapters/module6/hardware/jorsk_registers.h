@@ -46,6 +46,7 @@ constexpr BIT_FIELD JORSK_ADDRESS_LOWER_BYTES = Bits(23, 0);
 
 constexpr uint32_t JORSK_DMA_CONTROL = 0x20C3;
 constexpr BIT_FIELD JORSK_DMA_CONTROL_RESET = Bits(29, 29);
+constexpr BIT_FIELD JORSK_DMA_CONTROL_AT_RX_SETUP = Bits(8, 8);
 constexpr BIT_FIELD JORSK_DMA_CONTROL_RX_BUSY = Bits(7, 7);
 constexpr BIT_FIELD JORSK_DMA_CONTROL_RX_ENABLE = Bits(4, 4);
 constexpr BIT_FIELD JORSK_DMA_CONTROL_TX_BUSY = Bits(3, 3);
@@ -110,11 +111,16 @@ constexpr uint32_t JORSK_MOST_VF_QUEUES = 16;
 constexpr uint32_t JORSK_RX_QUEUE(uint32_t queue) { return 0x4000 + 64 * queue; }
 constexpr uint32_t JORSK_RX_BASE_LOW(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 0; }
 constexpr uint32_t JORSK_RX_BASE_HIGH(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 1; }
+constexpr uint32_t JORSK_RX_LENGTH(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 2; }
 constexpr uint32_t JORSK_RX_SETUP(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 3; }
+constexpr uint32_t JORSK_RX_HEAD(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 4; }
+constexpr uint32_t JORSK_RX_TAIL(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 5; }
 constexpr uint32_t JORSK_RX_CONTROL(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 6; }
 constexpr BIT_FIELD JORSK_RX_CONTROL_OWNER = Bits(8, 2);
 constexpr BIT_FIELD JORSK_RX_CONTROL_ENABLE = Bits(0, 0);
 constexpr uint32_t JORSK_RX_OPTIONS(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 7; }
+constexpr uint32_t JORSK_RX_BUFFERS(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 9; }
+constexpr BIT_FIELD JORSK_RX_BUFFERS_SIZE = Bits(7, 0);  // in units of 256 bytes
 constexpr uint32_t JORSK_RX_PACKETS(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 10; }
 constexpr uint32_t JORSK_RX_THIRD_COUNTER(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 11; }
 constexpr uint32_t JORSK_RX_BYTES(uint32_t queue) { return JORSK_RX_QUEUE(queue) + 12; }  // 48 bits
@@ -127,7 +133,10 @@ constexpr uint32_t JORSK_TX_LENGTH(uint32_t queue) { return JORSK_TX_QUEUE(queue
 constexpr BIT_FIELD JORSK_TX_LENGTH_TIMER_SCALE =
     Bits(11, 9);  // of a virtual function's idle queue
 constexpr uint32_t JORSK_TX_SETUP(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 3; }
+constexpr uint32_t JORSK_TX_HEAD(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 4; }
+constexpr uint32_t JORSK_TX_TAIL(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 5; }
 constexpr uint32_t JORSK_TX_CONTROL(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 6; }
+constexpr BIT_FIELD JORSK_TX_CONTROL_PUSH = Bits(28, 28);
 constexpr BIT_FIELD JORSK_TX_CONTROL_ENABLE = Bits(14, 14);
 constexpr uint32_t JORSK_TX_ASSIGNMENT(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 7; }
 constexpr BIT_FIELD JORSK_TX_ASSIGNMENT_VLAN = Bits(27, 16);
@@ -140,6 +149,13 @@ constexpr uint32_t JORSK_TX_BYTES(uint32_t queue) { return JORSK_TX_QUEUE(queue)
 constexpr uint32_t JORSK_TX_INTERRUPT(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 12; }
 constexpr uint32_t JORSK_TX_INTERRUPT_WORD(uint32_t queue) { return 0x5'0000 | queue << 3; }
 constexpr uint32_t JORSK_TX_GLORT(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 13; }
+constexpr uint32_t JORSK_TX_OPTIONS(uint32_t queue) { return JORSK_TX_QUEUE(queue) + 14; }
+
+// In push mode a descriptor's four words are written here; it leaves with the last one.
+constexpr uint32_t JORSK_PUSH_DESCRIPTORS = 256;
+constexpr uint32_t JORSK_TX_PUSH_WINDOW(uint32_t queue, uint32_t index) {
+    return 0x4'0000 + 1024 * queue + 4 * index;
+}
 
 // The owner of a queue, in both directions.
 constexpr uint32_t JORSK_OWNER_PF = 0x3F;

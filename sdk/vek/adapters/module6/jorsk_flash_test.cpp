@@ -35,7 +35,7 @@ TEST(JorskFlashIdentity, TheUtilitysOpeningOnlyAsks) {
     const auto first = std::ranges::find(log.Rows, MACHINE_READ, &MACHINE_LOG_ROW::Event);
     log.Rows.erase(log.Rows.begin(), first);
     EXPECT_EQ(log.Order({0, 0x2000, 0x30A4, 4 * 0x1886A}),
-              "r0 r2000 cmd100 w2000 r30A4 w30A4 r30A4 w30A4 cmd9F r30A4 w30A4 r30A4 w30A4 r2000 "
+              "r0 cmd100 r2000 w2000 r30A4 w30A4 r30A4 w30A4 cmd9F r30A4 w30A4 r30A4 w30A4 r2000 "
               "w2000 r621A8");
     EXPECT_EQ(SwitchWrites(0xC29), (std::vector<uint32_t>{0x415, 0xEC00, 0x8400, 0x8000}));
     EXPECT_EQ(SwitchWrites(0x800), (std::vector<uint32_t>{1, 0}));
@@ -43,15 +43,14 @@ TEST(JorskFlashIdentity, TheUtilitysOpeningOnlyAsks) {
     EXPECT_EQ(SwitchWrites(0x443), (std::vector<uint32_t>{UINT32_MAX, 0x22}));
     EXPECT_TRUE(bench.Writes().empty());
 
-    // Then the configuration words, by their dwords, and last the vital product data.
+    // Then the configuration words, and last the vital product data.
     log.Rows.erase(log.Rows.begin(),
                    std::ranges::find(log.Rows, 4 * 0x1886A, &MACHINE_LOG_ROW::Place));
     const std::vector<uint64_t> places = log.Only(MACHINE_CONFIG_READ).Places();
-    auto next = places.begin();
-    for (const uint64_t dword : {0xB0, 0x7C, 0x74, 0x80, 0x78, 0xE4}) {
-        next = std::find(next, places.end(), dword);
-        EXPECT_NE(next, places.end()) << dword;
-    }
+    ASSERT_GT(places.size(), 5u);
+    EXPECT_EQ(std::vector(places.begin(), places.begin() + 5),
+              (std::vector<uint64_t>{0xB2, 0x7C, 0x74, 0x82, 0x78}));
+    EXPECT_EQ(places.back(), 0xE4u);
 }
 
 TEST(JorskFlashIdentity, FollowsTheJedecId) {

@@ -1,0 +1,182 @@
+#include "module0/traffic/k30x_transmit.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "module0/traffic/k30x_traffic_fixture.h"
+#include "traffic/transmit_buffers.h"
+
+namespace {
+
+uint32_t FreeBuffers(K30X_LOOP_BENCH& bench) { return _VekCountFreeTransmitBuffers(bench.Handle); }
+
+uint32_t FreeDescriptors(K30X_LOOP_BENCH& bench) {
+    uint32_t count = 0;
+    EXPECT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, 0, &count), VEK_SUCCESS);
+    return count;
+}
+
+void UseMethod(K30X_LOOP_BENCH& bench, uint32_t method) {
+    ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    StartK30xTraffic(bench.Handle);
+}
+
+TEST(K30xTransmit, DescriptorsFollowTheFlagsAndTheController) {
+    const struct {
+        VEK_MAC_TYPE index;
+        uint32_t type, flags, word2, word3;
+    } cases[] = {
+        {K30X_K305, 0, 1, 0x0B00'0064, 0},
+        {K30X_K305, 0, 0x0123'0004, 0x4A00'0064, 0x0123'0000},
+        {K30X_K361, 1, 0x0123'0005, 0x2B10'0064, 0},
+        {K30X_K365, 1, 1, 0x2B30'0064, 100 << 14},
+    };
+    for (auto c : cases) {
+        SCOPED_TRACE(c.word2);
+        K30X_LOOP_BENCH bench(c.index, c.type);
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekTransmitData(bench.Handle, TestFrame(100).data(), 100, &c.flags), VEK_SUCCESS);
+        EXPECT_EQ(bench.Tx().ring[0].Word[2], c.word2);
+        EXPECT_EQ(bench.Tx().ring[0].Word[3], c.word3);
+    }
+}
+
+TEST(K30xTransmit, TheCallersDescriptorLosesOnlyItsStatus) {
+    for (const auto& [index, word3] :
+         {std::pair{K30X_K363, 0u}, {K30X_K364, 0xF0u}, {K30X_K390, 0u}, {K30X_K365, 0xF0u}}) {
+        K30X_LOOP_BENCH bench(index);
+        const TEST_FRAME frame = TestFrame(70);
+        uint32_t words[4] = {0, 0, 0x0B00'0000, 0xFF};
+        EXPECT_EQ(VekTransmitDataAndDescriptorOnQueueAndConfirm(bench.Handle, 0, frame.data(), 70,
+                                                                0, nullptr, words),
+                  VEK_SUCCESS);
+        EXPECT_EQ(words[3], word3) << index;
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+    }
+}
+
+TEST(K30xTransmit, APacketMayComeInPiecesButNoneBeyondABuffer) {
+    K30X_LOOP_BENCH bench(K30X_K305);
+    const TEST_FRAME frame = TestFrame(200);
+    uint32_t more = 0;
+    ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 50, &more), VEK_SUCCESS);
+    ASSERT_EQ(VekTransmitData(bench.Handle, &frame[50], 150, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(16385)), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(FreeBuffers(bench), 64u);
+    EXPECT_EQ(VekTransmitDescriptor(bench.Handle, nullptr), VEK_INVALID_HANDLE);
+}
+
+TEST(K30xTransmit, WaitingFramesKeepTheirBuffersUntilTheyHaveLeft) {
+    for (const uint32_t method : {0, 1, 4}) {
+        SCOPED_TRACE(method);
+        K30X_LOOP_BENCH bench(K30X_K330);
+        UseMethod(bench, method);
+        const TEST_FRAME frame = TestFrame(60);
+        EXPECT_EQ(FreeDescriptors(bench), 31u);
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 60, 0, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(FreeBuffers(bench), 64u);
+
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 60, 0, nullptr),
+                  VEK_TRANSMIT_TIMEOUT);
+        for (uint32_t n = 1; n < 28; ++n) {
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n)), VEK_SUCCESS);
+        }
+        // The last three descriptors take the end of a packet only, and only one.
+        uint32_t more = 0;
+        EXPECT_EQ(VekTransmitData(bench.Handle, frame.data(), 60, &more), VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60, 28)), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(FreeDescriptors(bench), 2u);
+        EXPECT_EQ(FreeBuffers(bench), 64u - 29);
+
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        for (uint32_t n = 0; n < 29; ++n)
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n));
+        EXPECT_EQ(FreeDescriptors(bench), 31u);
+        EXPECT_EQ(FreeBuffers(bench), 64u);
+    }
+}
+
+TEST(K30xTransmit, PositionsOutsideTheRingAreNeverUsed) {
+    const struct {
+        uint32_t method, dead_register;
+        VEK_STATUS counted;
+    } cases[] = {
+        {0, 0x3810, VEK_HARDWARE_FAILURE},
+        {2, 0x3818, VEK_HARDWARE_FAILURE},
+        {4, 0x3818, VEK_HARDWARE_FAILURE},
+        {1, 0x3818, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.method);
+        K30X_LOOP_BENCH bench(K30X_K365);
+        UseMethod(bench, c.method);
+        ModelForceBits(bench.Device, c.dead_register, ~0u, ~0u);
+        uint32_t count = 5;
+        EXPECT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, 0, &count), c.counted);
+        EXPECT_EQ(count, c.counted == VEK_SUCCESS ? 31u : 0);
+        count = 5;
+        EXPECT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(60).data(), 60, 60, &count),
+                  VEK_HARDWARE_FAILURE);
+        EXPECT_EQ(count, 0u);
+        count = 5;
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_HARDWARE_FAILURE);
+        EXPECT_EQ(FreeBuffers(bench), 64u);
+    }
+    K30X_LOOP_BENCH bench(K30X_K365);
+    UseMethod(bench, 4);
+    *bench.Tx().head_writeback = 32;
+    uint32_t count = 5;
+    EXPECT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, 0, &count),
+              VEK_HEAD_WRITEBACK_FAILED);
+    EXPECT_EQ(count, 0u);
+}
+
+TEST(K30xTransmit, MethodsAreThoseOfTheController) {
+    K30X_LOOP_BENCH bench(K30X_K363);
+    EXPECT_EQ(VekGetDefaultResourceCalculationMethod(bench.Handle, 1), 3u);
+    for (const uint32_t method : {3, 4, 5}) {
+        EXPECT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_INVALID_PARAMETER);
+    }
+    EXPECT_EQ(VekGetResourceCalculationMethod(bench.Handle, 1), 0u);
+    FreeDescriptors(bench);
+    EXPECT_EQ(VekGetResourceCalculationMethod(bench.Handle, 1), 1u);
+}
+
+TEST(K30xTransmit, ABatchRepeatsThePacketsThatGotABuffer) {
+    const struct {
+        const char* what;
+        uint32_t buffers, count, sent, different;
+    } cases[] = {
+        {"more descriptors than packets", 64, 25, 25, 10},
+        {"fewer", 64, 4, 4, 4},
+        {"none", 64, 0, 0, 1},
+        {"the whole ring, with few buffers", 6, 0xFFFF'FFFF, 31, 6},
+    };
+    TEST_FRAME data;
+    for (uint32_t n = 0; n < 10; ++n) std::ranges::copy(TestFrame(80, n), std::back_inserter(data));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        K30X_LOOP_BENCH bench(K30X_K475, 1);
+        while (FreeBuffers(bench) > c.buffers) _VekGetFreeTransmitBuffer(bench.Handle, 7);
+        uint32_t count = c.count;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 80, &count),
+                  VEK_SUCCESS);
+        EXPECT_EQ(count, c.sent);
+        for (uint32_t n = 0; n < c.sent; ++n) {
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n % c.different));
+        }
+        EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        FreeDescriptors(bench);
+        EXPECT_EQ(FreeBuffers(bench), c.buffers);
+    }
+}
+
+}  // namespace

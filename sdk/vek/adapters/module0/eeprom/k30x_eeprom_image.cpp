@@ -1,0 +1,293 @@
+#include "module0/eeprom/k30x_eeprom_image.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "module0/eeprom/k30x_eeprom.h"
+#include "module0/eeprom/k30x_eeprom_detection.h"
+#include "module0/eeprom/k30x_eeprom_size_word.h"
+#include "module0/eeprom/k30x_storage.h"
+#include "module0/flash/k30x_flash_identification.h"
+
+namespace {
+
+constexpr uint32_t BANK_WORDS = 0x800;
+constexpr uint32_t kNoWord = UINT32_MAX;
+
+constexpr uint16_t FLASH_WORD_KEPT_BITS = NVM_FLASH_OPTION | 0x43;
+constexpr BIT_FIELD K364_FLASH_SIZE_CODE = Bits(11, 8);  // of word 0x0F: 128 bytes << code
+constexpr uint32_t kLeastFlashBytes = 128;
+
+uint32_t PortsWithKeptAddress(VEK_ADAPTER_HANDLE handle) {
+    const VEK_MAC_TYPE index = handle->MacType;
+    if (index == K30X_K361) return 2;
+    const bool one = index == K30X_K364 || HasChipsetNvm(handle) || index == K30X_K365 ||
+                     index == K30X_K366 || index >= K30X_K461;
+    return one ? 1 : NVM_PORTS;
+}
+
+bool IsAddressWord(uint32_t word) {
+    for (uint32_t port = 0; port < NVM_PORTS; ++port) {
+        if (word - dovra_nvm_section_of_port(port) < NVM_ADDRESS_WORDS) return true;
+    }
+    return false;
+}
+
+// 0 where the alternate addresses are left alone.
+uint32_t AlternateAddressWords(VEK_ADAPTER_HANDLE handle) {
+    if (handle->MacType <= K30X_K330) return 0;
+    return NVM_ADDRESS_WORDS * (handle->MacType < K30X_K461 ? NVM_PORTS : 1);
+}
+
+void BlankAlternatesOfBank(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+                           uint32_t bank_start) {
+    if (bank_start + DOVRA_NVM_ALTERNATE_ADDRESS_POINTER >= word_count) return;
+    const uint16_t pointer = image[bank_start + DOVRA_NVM_ALTERNATE_ADDRESS_POINTER];
+    if (dovra_is_nvm_word_unset(pointer)) return;
+    const uint32_t first = bank_start + pointer;
+    const uint32_t end = std::min(first + AlternateAddressWords(handle), word_count);
+    for (uint32_t word = first; word < end; ++word) image[word] = NVM_ERASED_WORD;
+}
+
+// Without a known part the image's own opcodes are the better guess.
+void FitFlashWords(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count) {
+    (void)VekK30xMapAndIdFlash(handle);
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    if (!flash.PartApplied) return;
+    const bool is_k364 = handle->MacType == K30X_K364;
+    if (word_count > NVM_SECTOR_ERASE_WORD) {
+        uint16_t& word = image[NVM_SECTOR_ERASE_WORD];
+        word = PutBits(word, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode);
+    }
+    if (word_count > NVM_FLASH_WORD) {
+        uint16_t& word = image[NVM_FLASH_WORD];
+        word = NVM_FLASH_SIGNATURE | (word & FLASH_WORD_KEPT_BITS);
+        word = PutBits(word, NVM_FLASH_LARGE_SECTORS, flash.SmallSectorSize == FLASH_LARGE_SECTOR);
+        if (is_k364) word |= NVM_FLASH_LOADS_OPCODES | NVM_FLASH_OPTION;
+    }
+    const uint32_t size = flash.FlashDeviceSize / kLeastFlashBytes;
+    if (is_k364 && word_count > DOVRA_NVM_INIT_CONTROL_2 && size != 0) {
+        uint16_t& word = image[DOVRA_NVM_INIT_CONTROL_2];
+        word = PutBits(word, K364_FLASH_SIZE_CODE, std::countr_zero(size));
+    }
+    if (word_count > NVM_CHIP_ERASE_WORD) {
+        image[NVM_CHIP_ERASE_WORD] = PutBits(uint16_t{0}, NVM_ERASE_OPCODE, flash.ChipEraseOpcode);
+    }
+}
+
+// *taken_care_of becomes the size word's place when a plain write would not reach it.
+VEK_STATUS WriteSizeWordIfLocked(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                                 uint32_t word_count, uint32_t* taken_care_of) {
+    if (word_count <= NVM_SIZE_WORD) return VEK_SUCCESS;
+    uint16_t stored = 0;
+    const VEK_STATUS status = VekReadEeprom16(handle, NVM_SIZE_WORD, &stored);
+    if (handle->MacType != K30X_K361) return VEK_SUCCESS;
+    if (status != VEK_SUCCESS || stored == image[NVM_SIZE_WORD] || stored == NVM_ERASED_WORD ||
+        !_VekK30xIsEepromPresent(handle)) {
+        return status;
+    }
+    *taken_care_of = NVM_SIZE_WORD;
+    return _VekK30xWriteLockedWord12(handle, image[NVM_SIZE_WORD], EepromWordCount(handle));
+}
+
+// Cuts *word_count to the EEPROM.
+VEK_STATUS PrepareImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t* word_count,
+                        uint8_t overwrite_mac) {
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    const uint32_t size = EepromWordCount(handle);
+    if (size == 0) return VEK_NO_EEPROM;
+    const VEK_STATUS status =
+        overwrite_mac == 0 ? _VekK30xKeepMacAddressWords(handle, image, *word_count) : VEK_SUCCESS;
+    *word_count = std::min(*word_count, size);
+    return status;
+}
+
+VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t first,
+                                  uint32_t end, const uint16_t* current, uint32_t left_out) {
+    for (uint32_t word = first; word < end; ++word) {
+        if (word == left_out || (current != nullptr && current[word] == image[word])) continue;
+        const VEK_STATUS status = _VekK30xWriteEeprom16(handle, word, image[word]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VekUpdateAllEepromChecksums(handle);
+}
+
+void ReloadSpiEeprom(VEK_ADAPTER_HANDLE handle) {
+    if (handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL) (void)_VekK30xReloadEeprom(handle);
+}
+
+// ---- Protected blocks
+
+struct BLOCK_LIST {
+    dovra_protected_block* Blocks;
+    uint16_t Count;
+};
+
+// The caller frees list->Blocks, after a failure too.
+VEK_STATUS ListBlocks(dovra_hw* hw, uint32_t kinds, const uint16_t* image, uint32_t word_count,
+                      const char* which, BLOCK_LIST* list) {
+    if (dovra_get_protected_blocks(hw, nullptr, &list->Count, kinds, image, word_count) !=
+        DOVRA_SUCCESS) {
+        return VEK_NOT_IMPLEMENTED;
+    }
+    list->Blocks = VekAllocate<dovra_protected_block>(list->Count);
+    if (list->Blocks == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    if (dovra_get_protected_blocks(hw, list->Blocks, &list->Count, kinds, image, word_count) ==
+        DOVRA_SUCCESS) {
+        return VEK_SUCCESS;
+    }
+    return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
+                           "Error: Cannot read %s EEPROM blocks!\n", which);
+}
+
+VEK_STATUS CompareBlockSizes(const BLOCK_LIST& fresh, const BLOCK_LIST& kept) {
+    if (fresh.Count != kept.Count) {
+        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
+                               "Cannot merge config data with new EEPROM image!\n");
+    }
+    for (uint32_t i = 0; i < kept.Count; ++i) {
+        if (fresh.Blocks[i].size == kept.Blocks[i].size) continue;
+        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
+                               "Block size mismatch at block %d!\n", i);
+    }
+    return VEK_SUCCESS;
+}
+
+// Leaves a buffer in each block; both lists have the same ones.
+VEK_STATUS MergeBlocks(dovra_hw* hw, const BLOCK_LIST& fresh, const BLOCK_LIST& kept,
+                       uint16_t* image, const uint16_t* current, uint32_t word_count) {
+    const VEK_STATUS status = CompareBlockSizes(fresh, kept);
+    if (status != VEK_SUCCESS) return status;
+    for (uint32_t i = 0; i < kept.Count; ++i) {
+        fresh.Blocks[i].data = kept.Blocks[i].data = VekAllocate<uint16_t>(kept.Blocks[i].size);
+        if (kept.Blocks[i].data == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    }
+    if (dovra_read_protected_blocks(hw, kept.Blocks, kept.Count, current, word_count) !=
+        DOVRA_SUCCESS) {
+        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
+                               "Error: Cannot read current EEPROM blocks content!\n");
+    }
+    if (dovra_write_protected_blocks(hw, fresh.Blocks, fresh.Count, image, word_count) !=
+        DOVRA_SUCCESS) {
+        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
+                               "Error: Cannot write current EEPROM blocks content!\n");
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS MergeBlocksOfKinds(dovra_hw* hw, uint32_t kinds, uint16_t* image,
+                              const uint16_t* current, uint32_t word_count) {
+    BLOCK_LIST fresh = {};
+    BLOCK_LIST kept = {};
+    VEK_STATUS status = ListBlocks(hw, kinds, image, word_count, "new", &fresh);
+    if (status == VEK_SUCCESS) status = ListBlocks(hw, kinds, current, word_count, "current", &kept);
+    if (status == VEK_SUCCESS) {
+        status = MergeBlocks(hw, fresh, kept, image, current, word_count);
+        for (uint32_t i = 0; i < kept.Count; ++i) VekFreeMemory(kept.Blocks[i].data);
+    }
+    VekFreeMemory(fresh.Blocks);
+    VekFreeMemory(kept.Blocks);
+    return status;
+}
+
+}  // namespace
+
+VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                       uint32_t word_count) {
+    // First, so that a stray pointer cannot blank an address that is to be kept.
+    BlankAlternatesOfBank(handle, image, word_count, 0);
+    const uint32_t end = std::min(word_count, EepromWordCount(handle));
+    for (uint32_t port = 0; port < PortsWithKeptAddress(handle); ++port) {
+        const uint32_t first = dovra_nvm_section_of_port(port);
+        for (uint32_t word = first; word < std::min(first + NVM_ADDRESS_WORDS, end); ++word) {
+            const VEK_STATUS status = VekReadEeprom16(handle, word, &image[word]);
+            if (status != VEK_SUCCESS) return status;
+        }
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+                                    uint8_t overwrite_mac, const uint16_t* current) {
+    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac);
+    if (status != VEK_SUCCESS) return status;
+
+    uint32_t left_out = kNoWord;
+    if (!IsK363OrK364(handle)) {
+        (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
+        status = WriteSizeWordIfLocked(handle, image, word_count, &left_out);
+    } else if (_VekK30xIsNvmInFlash(handle)) {
+        FitFlashWords(handle, image, word_count);
+    } else {
+        (void)_VekK30xUpdateEepromSizeWord(handle, image, word_count, nullptr);
+    }
+    if (IsK363OrK364(handle) && handle->Eeprom.Kind == VEK_EEPROM_KIND_SHADOW_RAM) {
+        (void)ChangeStorageRegister(handle, DOVRA_EECD, EECD_AUTONOMOUS_UPDATE, 0);
+    }
+    status = VekFirstFailure(
+        status, WriteWordsAndChecksums(handle, image, 0, word_count, current, left_out));
+    uint16_t unused = 0;
+    (void)VekReadEeprom16(handle, 0, &unused);
+    ReloadSpiEeprom(handle);
+    return status;
+}
+
+VEK_STATUS _VekK330WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+                                    uint8_t overwrite_mac, const uint16_t* current) {
+    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac);
+    if (status != VEK_SUCCESS) return status;
+    (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
+    const uint32_t first = overwrite_mac != 0 ? 0 : NVM_ADDRESS_WORDS;
+    status = WriteWordsAndChecksums(handle, image, first, word_count, current, kNoWord);
+    ReloadSpiEeprom(handle);
+    return status;
+}
+
+VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                            uint32_t word_count, uint8_t overwrite_mac,
+                                            uint16_t* buffer, uint32_t buffer_word_count) {
+    if (handle == nullptr) return VEK_INVALID_PARAMETER;
+    if (image == nullptr || buffer == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    if (overwrite_mac == 0) (void)_VekK30xKeepMacAddressWords(handle, image, word_count);
+    const uint32_t count = std::min(word_count, buffer_word_count);
+    (void)VekUpdateEepromSizeWord(handle, image, count, nullptr);
+    for (uint32_t word = 0; word < count; ++word) {
+        if (overwrite_mac != 0 || !IsAddressWord(word)) buffer[word] = image[word];
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                              uint32_t word_count, uint8_t write,
+                                              const uint16_t* current, uint32_t block_kinds,
+                                              void* blocks, uint32_t block_count) {
+    VekTraceEntry();
+    if (blocks != nullptr && block_count > UINT16_MAX) return VEK_INVALID_PARAMETER;
+    dovra_hw* hw = K30xHardware(handle);
+    const BLOCK_LIST given = {static_cast<dovra_protected_block*>(blocks),
+                              static_cast<uint16_t>(block_count)};
+    const VEK_STATUS status = blocks != nullptr
+                                  ? MergeBlocks(hw, given, given, image, current, word_count)
+                                  : MergeBlocksOfKinds(hw, block_kinds, image, current, word_count);
+    if (status != VEK_SUCCESS || write != 1) return status;
+    return VekWriteEepromImage(handle, image, word_count, 1, current);
+}
+
+VEK_STATUS _VekK30xBlankAlternateMacAddresses(VEK_ADAPTER_HANDLE handle) {
+    const uint32_t count = AlternateAddressWords(handle);
+    if (count == 0) return VEK_SUCCESS;
+    uint16_t pointer = 0;
+    VEK_STATUS status = VekReadEeprom16(handle, DOVRA_NVM_ALTERNATE_ADDRESS_POINTER, &pointer);
+    if (dovra_is_nvm_word_unset(pointer)) return status;
+    for (uint32_t i = 0; i < count && status == VEK_SUCCESS; ++i) {
+        status = VekWriteEeprom16(handle, pointer + i, NVM_ERASED_WORD);
+    }
+    return status;
+}
+
+void _VekK30xBlankAlternateMacAddressesInImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                               uint32_t word_count) {
+    BlankAlternatesOfBank(handle, image, word_count, 0);
+    BlankAlternatesOfBank(handle, image, word_count, BANK_WORDS);
+}

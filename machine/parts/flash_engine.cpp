@@ -13,6 +13,7 @@ constexpr uint32_t OPCODE_MASK = 0x0F00'0000;
 constexpr uint32_t READ = 0x0000'0000;
 constexpr uint32_t WRITE = 0x0100'0000;
 constexpr uint32_t ERASE = 0x0200'0000;
+constexpr uint32_t ERASE_ALL = 0x0300'0000;
 constexpr uint32_t ACCEPTED = 1u << 28;
 constexpr uint32_t WORKING = 1u << 29;
 constexpr uint32_t READY = 1u << 30;
@@ -29,9 +30,15 @@ void StartCommand(MACHINE_FLASH_ENGINE* engine, uint32_t command) {
     const uint32_t address = command & ADDRESS_MASK;
     state.Command = opcode | address;
     state.Moved = 0;
+    const uint32_t last_opcode = engine->EraseAllTime != 0 ? ERASE_ALL : ERASE;
     state.Accepted = !IsBusy(engine) && address < engine->Size &&
-                     opcode <= (engine->WriteProtected ? READ : ERASE);
+                     opcode <= (engine->WriteProtected ? READ : last_opcode);
     if (!state.Accepted) return;
+    if (opcode == ERASE_ALL) {
+        std::memset(engine->Bytes, 0xFF, engine->Size);
+        state.BusyUntil = MachineTime() + engine->EraseAllTime;
+        return;
+    }
     if (opcode == ERASE) {
         std::memset(engine->Bytes + address / SECTOR_SIZE * SECTOR_SIZE, 0xFF, SECTOR_SIZE);
     }

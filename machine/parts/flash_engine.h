@@ -21,6 +21,7 @@ struct MACHINE_FLASH_ENGINE {
     uint32_t Size = 0;      // a command for an address beyond is rejected
     uint64_t StepTime = 4;  // microseconds after a command and after every four bytes
     uint64_t EraseTime = 3'000;
+    uint64_t EraseAllTime = 0;    // 0: the engine has no command that erases the whole part
     bool WriteProtected = false;  // only reading is accepted
     MACHINE_FLASH_ENGINE_STATE State = {};
 };

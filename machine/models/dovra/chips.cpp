@@ -47,6 +47,13 @@ extern const TOPIC kWakeUpTopic;
 extern const TOPIC kFiberTopic;
 extern const TOPIC kSemaphoreTopic;
 extern const TOPIC kShadowRamTopic;
+extern const TOPIC kFlashPartTopic;
+extern const TOPIC kFlashAccessTopic;
+extern const TOPIC kFlashAccessAliasTopic;
+extern const TOPIC kFlashPinsOfK300Topic;
+extern const TOPIC kFlashUpdateTopic;
+extern const TOPIC kSpiCycleTopic;
+extern const TOPIC kRqkSpiCycleTopic;
 extern const TOPIC kSerialLinkTopic;
 extern const TOPIC kByteWindowTopic;
 extern const TOPIC kI2cPinTopic;
@@ -64,6 +71,7 @@ struct TOPIC_OF_TYPES {
 // own way gets a topic of its own, and leaves the range of the common one.
 // clang-format off
 constexpr TOPIC_OF_TYPES kTopics[] = {
+    {1, 32, &kFlashPartTopic},
     {31, 32, &kShadowRamTopic},
     {1, 32, &kMacTopic},
     {1, 32, &kInterruptTopic},
@@ -115,6 +123,13 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {29, 30, &kMailboxTopic},
     {33, 34, &kVirtualFunctionTopic},
     {1, 18, &kFiberTopic},
+    {4, 4, &kFlashPinsOfK300Topic},
+    {9, 18, &kFlashAccessTopic},
+    {26, 32, &kFlashAccessTopic},
+    {31, 32, &kFlashAccessAliasTopic},
+    {31, 32, &kFlashUpdateTopic},
+    {19, 24, &kSpiCycleTopic},
+    {25, 25, &kRqkSpiCycleTopic},
 };
 // clang-format on
 

@@ -1,11 +1,13 @@
 // The platform's flash with the two NVM banks of a chipset LAN, and the controller in front of it.
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <optional>
 #include <utility>
 
 #include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/flash.h"
 
 namespace dovra_model {
 namespace {
@@ -152,13 +154,24 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     // Checksum valid (the later and the earlier place), signature, K1 enabled.
     constexpr std::pair<uint32_t, uint16_t> kWords[] = {
         {0x03, 0x0001}, {0x19, 0x0040}, {0x13, 0x8000}, {0x1B, 0x0001}};
-    constexpr BYTES kChecksum = {2 * 0x3F, 2};
     std::memset(bytes, 0xFF, size);
     FillNvmSection(bytes, device->Place, 0);
-    for (const auto& [word, value] : kWords) {
-        Put(bytes, kChecksum, Get(bytes, kChecksum) + Get(bytes, {2 * word, 2}) - value);
-        Put(bytes, {2 * word, 2}, value);
-    }
+    for (const auto& [word, value] : kWords) SetFactoryWord(bytes, word, value);
+}
+
+uint32_t RegionSectors(MACHINE_DEVICE* device) {
+    return MachineNumberSetting(device, "sectors", 2, 32);
+}
+
+uint32_t RegionStart(MACHINE_DEVICE* device) {
+    return SECTOR * MachineNumberSetting(device, "first_sector", 16, 0x800);
+}
+
+// Empty when it does not lie inside.
+std::span<uint8_t> RegionIn(MACHINE_DEVICE* device, std::span<uint8_t> flash) {
+    const uint32_t size = SECTOR * RegionSectors(device);
+    if (RegionStart(device) + size > flash.size()) return {};
+    return flash.subspan(RegionStart(device), size);
 }
 
 bool Create(FUNCTION& function) {
@@ -166,12 +179,14 @@ bool Create(FUNCTION& function) {
     if (!IsFirst(function)) return true;
     MACHINE_DEVICE* device = function.Device;
     FLASH& flash = FlashOf(function);
-    const uint32_t sectors = MachineNumberSetting(device, "sectors", 2, 32);
+    const uint32_t sectors = RegionSectors(device);
     if (sectors == 0) return MachineRefuse("sectors is 1 to 32") != nullptr;
-    flash.Start = TypeOf(function) == 25
-                      ? 0
-                      : SECTOR * MachineNumberSetting(device, "first_sector", 16, 0x800);
+    flash.Start = TypeOf(function) == 25 ? 0 : RegionStart(device);
     flash.EraseCode = MachineNumberSetting(device, "erase", 1, 3);
+    if (!FlashPartOf(function).Bytes.empty()) {
+        flash.Region = RegionIn(device, FlashPartOf(function).Bytes);
+        return !flash.Region.empty() || MachineRefuse("the region lies outside the flash");
+    }
     uint8_t* const bytes = MachineMapImage(device, "image", sectors * SECTOR, FillAtFactory);
     if (bytes != nullptr) flash.Region = {bytes, sectors * SECTOR};
     return bytes != nullptr;
@@ -205,6 +220,14 @@ constexpr REGISTER kStateRegisters[] = {
 };
 
 }  // namespace
+
+// The descriptor: its signature, where its component section lies, and there the size.
+void FillFlashOfChipset(FUNCTION& function, std::span<uint8_t> flash) {
+    Put(flash.data(), {0, 5}, 0x03'0FF0'A55A);
+    flash[0x30] = std::max(std::countr_zero(flash.size()) - 19, 0);
+    const std::span<uint8_t> region = RegionIn(function.Device, flash);
+    if (!region.empty()) FillAtFactory(function.Device, region.data(), region.size());
+}
 
 extern const TOPIC kChipsetFlashTopic = {
     .Registers = kRegisters<CHIPSET_FLASH_REGISTERS>, .Create = Create, .Reset = Reset};

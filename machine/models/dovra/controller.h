@@ -66,6 +66,9 @@ void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port);
 // Counts a step for DovraModelFailEepromStep.
 bool NvmStepFails(FUNCTION& function);
 
+// Types 13 and 14: the firmware runs the patch to which the EEPROM points.
+void RunEepromPatch(FUNCTION& function);
+
 // The NVM's address for this port, first byte lowest.
 uint64_t StationAddress(FUNCTION& function);
 

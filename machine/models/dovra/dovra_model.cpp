@@ -3,6 +3,7 @@
 
 #include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/flash.h"
 #include "machine/models/dovra/interrupts.h"
 
 namespace dovra_model {
@@ -36,7 +37,9 @@ uint64_t InRegisterSpace(MACHINE_DEVICE* device, uint32_t resource, uint64_t off
 
 void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
-    MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32, REGISTER_SPACE);
+    MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
+                       RegisterResourceBytes(function));
+    ConnectFlashWindow(function);
     if (MachineNumberSetting(device, "ports", IsType(function, 3, 32), 1) != 0) {
         MachineAddResource(device, PORT_RESOURCE, MACHINE_RESOURCE_KIND::PORTS, PORT_COUNT);
     }
@@ -67,6 +70,8 @@ MACHINE_DEVICE* Create(const char* settings) {
 }
 
 uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes) {
+    uint64_t value = 0;
+    if (ReadFlashWindow(FunctionOf(device), resource, offset, bytes, &value)) return value;
     if (IsVectorTable(FunctionOf(device), resource)) {
         return MachineLoad(FunctionOf(device).InterruptTable, offset, bytes);
     }
@@ -77,6 +82,7 @@ uint64_t Read(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32
 
 void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t bytes,
            uint64_t value) {
+    if (WriteFlashWindow(FunctionOf(device), resource, offset, bytes, value)) return;
     if (IsVectorTable(FunctionOf(device), resource)) {
         return WriteVectorTable(ENTRY(device).Function, offset, bytes, value);
     }
@@ -104,6 +110,6 @@ const MACHINE_MODEL kDovraModel = {
     .Free = FreeFunction,
     .Settings =
         "sectors first_sector erase media phy phy_address phy_bus ports nvm words port vf link "
-        "flash",
+        "flash_id flash_access flash",
     .ConfigWritten = ConfigWritten,
 };

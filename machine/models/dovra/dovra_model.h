@@ -15,8 +15,9 @@ uint32_t DovraModelEepromWords(MACHINE_DEVICE* device);
 uint16_t DovraModelEepromWord(MACHINE_DEVICE* device, uint32_t word);
 void DovraModelSetEepromWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value);
 // Makes the n-th step from now on fail. The steps: the grant, which never comes; with SPI then the
-// part, which stays busy; a Microwire write, an access through a word register and a commit, which
-// never end. With 0 all is well again, and the answer is whether the failure came to pass.
+// part, which stays busy; a Microwire write, an access through a word register, a commit and the
+// firmware's patch, which never end. With 0 all is well again, and the answer is whether the
+// failure came to pass.
 bool DovraModelFailEepromStep(MACHINE_DEVICE* device, uint32_t n);
 
 // ---- Fiber and SerDes

@@ -8,14 +8,17 @@
 
 #include "machine/models/dovra/controller.h"
 #include "machine/models/dovra/dovra_model.h"
+#include "machine/models/dovra/flash.h"
 #include "machine/parts/serial_eeprom.h"
 
 namespace dovra_model {
 namespace {
 
 constexpr uint32_t EEPROM_CONTROL = 0x10;
+constexpr uint32_t FLASH_WRITABLE = Bit(25);
 constexpr uint32_t AUTONOMOUS_UPDATE = Bit(20);
 constexpr uint32_t COMMIT = Bit(19);
+constexpr uint32_t DETECTED = Bit(19);  // types 29 and 30
 constexpr uint32_t IS_FLASH = Bit(16) | Bit(15);
 constexpr uint32_t CLEAR_ERRORS = Bit(18);  // type 29
 constexpr BITS ERRORS = {17, 15};
@@ -44,6 +47,19 @@ constexpr BITS WORD_ADDRESS = {15, 2};
 constexpr uint32_t WORD_DONE = Bit(1);
 constexpr uint32_t WORD_START = Bit(0);
 
+constexpr uint32_t FLASH_OPCODES = 0x103C;
+
+// Types 13 and 14 lock their size word while it has the signature.
+constexpr uint32_t SIZE_WORD = 0x12;
+constexpr BITS SIGNATURE = {15, 14};
+constexpr uint32_t PATCH_POINTER_WORD = 0xF8;
+constexpr uint32_t PATCH_WORDS = 68;
+constexpr uint32_t SOFTWARE_SEMAPHORE = 0x5B50;
+constexpr uint32_t WAKE_FIRMWARE = Bit(2);
+constexpr uint32_t FIRMWARE_STATE = 0x5B54;
+constexpr uint32_t FIRMWARE_HAS_EEPROM = Bit(0);
+
+constexpr uint64_t kPatchUs = 30 * MILLISECOND;
 constexpr uint64_t kLoadUs = 1'500;
 constexpr uint64_t kWordReadUs = 12;
 constexpr uint64_t kCommitUs = 40 * MILLISECOND;
@@ -85,9 +101,19 @@ uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
 
 // Types 9 to 12 learn the size of an SPI part from the part.
 void NoteSize(uint8_t* section, uint32_t words) {
-    const uint16_t code = std::max(std::countr_zero(words) - 7, 0) << 10;
-    Put(section, Word(0x12), code);
-    Put(section, Word(kSectionWords - 1), Get(section, Word(kSectionWords - 1)) - code);
+    SetFactoryWord(section, SIZE_WORD, std::max(std::countr_zero(words) - 7, 0) << 10);
+}
+
+void NoteFlashSize(FUNCTION& function, uint8_t* section) {
+    const uint32_t code = FlashSizeCode(function);
+    const uint16_t control = Get(section, Word(0x0F));
+    if (TypeOf(function) <= 12) {
+        SetFactoryWord(section, 0x0F, control | std::min(code, 3u) << 9);
+    } else if (TypeOf(function) <= 28) {
+        SetFactoryWord(section, 0x0F, control | code << 8 | (TypeOf(function) == 28 ? Bit(5) : 0));
+    } else {
+        SetFactoryWord(section, 0x28, code << 1 | 1);
+    }
 }
 
 void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
@@ -95,6 +121,7 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     FillNvmSection(bytes, device->Place, 0);
     FUNCTION& function = FunctionOf(device);
     if (IsType(function, 9, 12) && IsSpi(EepromOf(function))) NoteSize(bytes, size / 2);
+    if (FlashBytes(function) != 0) NoteFlashSize(function, bytes);
     if (!IsType(function, 28, 30)) return;
     for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {
         FillNvmSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
@@ -108,7 +135,9 @@ uint32_t Geometry(FUNCTION& function) {
     if (TypeOf(function) <= 8) return PRESENT | (wide ? LARGE_MICROWIRE : 0);
     const uint32_t bits = PRESENT | (wide ? WIDE_ADDRESS : 0);
     if (TypeOf(function) <= 12) return bits | (IsSpi(eeprom) ? IS_SPI : 0);
-    return bits | SIZE_CODE.With(std::countr_zero(eeprom.Part.Cells.Words) - 6);
+    const uint32_t words =
+        eeprom.Shadow.empty() ? eeprom.Part.Cells.Words : FlashPartOf(function).Bytes.size() / 2;
+    return bits | SIZE_CODE.With(std::countr_zero(words) - 6);
 }
 
 void Deselect(EEPROM& eeprom) {
@@ -138,17 +167,24 @@ uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
     const bool owns = eeprom.Owner == &function;
     uint32_t value = Cell(function, offset) | Geometry(function);
     if (owns && HasGrant(function)) value |= GRANT;
+    if (IsType(function, 29, 30)) value |= DETECTED;
     if (!eeprom.Shadow.empty()) {
         value = (value & ~COMMIT) | IS_FLASH | (MachineTime() < eeprom.CommittedAt ? COMMIT : 0);
+        if (FlashPartOf(function).Access != FLASH_ACCESS::SHARED) value |= FLASH_WRITABLE;
     }
     if (!owns || MachineSerialEepromOutput(&eeprom.Part)) value |= OUTPUT;
     return value;
 }
 
-void Commit(EEPROM& eeprom) {
+// With the wrong opcodes nothing is erased, and the words are programmed over the old ones.
+void Commit(FUNCTION& function) {
+    EEPROM& eeprom = EepromOf(function);
     if (eeprom.Shadow.empty() || MachineTime() < eeprom.CommittedAt) return;
     eeprom.CommittedAt = StepFails(eeprom) ? NEVER : MachineTime() + kCommitUs;
-    if (eeprom.CommittedAt != NEVER) std::ranges::copy(eeprom.Shadow, eeprom.Part.Cells.Bytes);
+    if (eeprom.CommittedAt == NEVER) return;
+    uint8_t* bank = eeprom.Part.Cells.Bytes;
+    if (CanEraseForCommit(function)) std::fill_n(bank, eeprom.Shadow.size(), 0xFF);
+    for (const uint8_t byte : eeprom.Shadow) *bank++ &= byte;
 }
 
 // Only a test sets the error bits.
@@ -164,10 +200,13 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, WithErrors(function, value));
     Arbitrate(function);
     EEPROM& eeprom = EepromOf(function);
-    if (value & COMMIT) Commit(eeprom);
+    if (value & COMMIT) Commit(function);
     if (eeprom.Owner != &function) return;
     const uint64_t busy_before = eeprom.Part.Cells.BusyUntil;
+    const uint16_t size_word = Get(eeprom.Part.Cells.Bytes, Word(SIZE_WORD));
     MachineSerialEepromSetPins(&eeprom.Part, value & SELECT, value & CLOCK, value & INPUT);
+    if (IsType(function, 13, 14) && SIGNATURE.Of(size_word) == 1)
+        Put(eeprom.Part.Cells.Bytes, Word(SIZE_WORD), size_word);
     const bool write_began = eeprom.Part.Cells.BusyUntil != busy_before;
     if (write_began && !IsSpi(eeprom) && StepFails(eeprom)) eeprom.Part.Cells.BusyUntil = NEVER;
 }
@@ -217,6 +256,14 @@ void LoadShadowRam(FUNCTION& function, RESET kind) {
     WriteRegister(function, EXTENDED_CONTROL, RELOAD);  // the MAC's reset came first
 }
 
+void LoadFlashOpcodes(FUNCTION& function) {
+    if (EepromOf(function).Shadow.empty()) return;
+    const bool large_sectors = BITS{3, 2}.Of(ReadNvm(function, 0x12)) == 1;
+    Cell(function, FLASH_OPCODES) = (large_sectors ? Bit(16) : 0) |
+                                    (ReadNvm(function, 0x11) & 0xFF00) |
+                                    ReadNvm(function, 0x4A) >> 8;
+}
+
 bool Create(FUNCTION& function) {
     PortOf(function).ReadNvm = ReadNvm;
     if (!IsFirst(function)) return true;
@@ -226,6 +273,7 @@ bool Create(FUNCTION& function) {
         MachineTextSetting(device, "nvm", TypeOf(function) <= 8 ? "microwire" : "spi");
     const bool flash = kind == "flash" && IsType(function, 15, 17);
     const bool spi = kind == "spi" || flash;
+    if (flash && FlashBytes(function) == 0) return MachineRefuse("nvm=flash needs one") != nullptr;
     if (!spi && kind != "microwire") return MachineRefuse("nvm is spi or microwire") != nullptr;
     const uint32_t usual_words = !spi ? 64 : TypeOf(function) <= 12 ? 256 : 4096;
     const uint32_t words =
@@ -240,7 +288,8 @@ bool Create(FUNCTION& function) {
     part.AddressBits = spi ? (words <= 256 ? 8 : 16) : (words == 64 ? 6 : 8);
     part.PageBytes = words <= 256 ? 8 : words < kMostWords ? 32 : 128;
     part.Cells.Words = words;
-    part.Cells.Bytes = MachineMapImage(device, "eeprom", 2 * words, FillAtFactory);
+    part.Cells.Bytes = flash ? FlashPartOf(function).Bytes.data()
+                             : MachineMapImage(device, "eeprom", 2 * words, FillAtFactory);
     if (flash) EepromOf(function).Shadow.resize(2 * words);
     return part.Cells.Bytes != nullptr;
 }
@@ -252,6 +301,7 @@ void Reset(FUNCTION& function, RESET kind) {
         Deselect(eeprom);
     }
     LoadShadowRam(function, kind);
+    LoadFlashOpcodes(function);
     if (TypeOf(function) <= 8) return;
     After(function, kind == RESET::POWER ? 0 : kLoadUs,
           [&function] { Cell(function, EEPROM_CONTROL) |= LOAD_DONE; });
@@ -287,6 +337,37 @@ void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port) 
     uint16_t rest = kSectionSum;
     for (uint32_t word = 0; word < kSectionWords; word++) rest -= Get(section, Word(word));
     Put(section, Word(kSectionWords - 1), rest);
+}
+
+void SetFactoryWord(uint8_t* section, uint32_t word, uint16_t value) {
+    const BYTES checksum = Word(kSectionWords - 1);
+    if (word < kSectionWords)
+        Put(section, checksum, Get(section, checksum) + Get(section, Word(word)) - value);
+    Put(section, Word(word), value);
+}
+
+void FillFlashOfK363(FUNCTION& function, std::span<uint8_t> flash) {
+    const uint8_t sector_erase = SectorEraseOpcode(function);
+    const uint8_t chip_erase = sector_erase == 0xDB ? 0 : sector_erase == 0x20 ? 0x60 : 0xC7;
+    FillNvmSection(flash.data(), function.Device->Place, 0);
+    SetFactoryWord(flash.data(), 0x11, sector_erase << 8);
+    SetFactoryWord(flash.data(), 0x12, sector_erase == 0xDB ? 0x7E90 : 0x7E94);
+    SetFactoryWord(flash.data(), 0x4A, chip_erase << 8);
+}
+
+// Only a whole patch runs: one whose words add up to 0.
+void RunEepromPatch(FUNCTION& function) {
+    const uint32_t start = ReadNvm(function, PATCH_POINTER_WORD);
+    uint16_t sum = 0;
+    for (uint32_t i = 0; i < PATCH_WORDS; i++) sum += ReadNvm(function, start + i);
+    if (!(Cell(function, SOFTWARE_SEMAPHORE) & WAKE_FIRMWARE) || start != 0x200 || sum != 0) return;
+    Cell(function, FIRMWARE_STATE) |= FIRMWARE_HAS_EEPROM;
+    if (NvmStepFails(function)) return;
+    After(function, kPatchUs, [&function] {
+        Put(EepromOf(function).Part.Cells.Bytes, Word(SIZE_WORD),
+            ReadNvm(function, kSectionWords - 1));
+        Cell(function, FIRMWARE_STATE) &= ~FIRMWARE_HAS_EEPROM;
+    });
 }
 
 extern const TOPIC kSerialEepromTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};

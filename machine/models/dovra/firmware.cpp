@@ -88,6 +88,8 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     std::atomic<uint32_t>& control = Cell(function, offset);
     const uint32_t before = control;
     control = (before & ~RESET_ALLOWED) | (value & RESET_ALLOWED);
+    if (IsType(function, 13, 14) && (value & FIRMWARE_RESET) && (value & RESET_ALLOWED))
+        return RunEepromPatch(function);
     if (CanLoad(function) && (value & FIRMWARE_RESET) && (value & before & RESET_ALLOWED))
         return ResetFirmware(function);
     if (!(value & COMMAND) || (before & COMMAND) || !(before & ENABLED)) return;

@@ -16,6 +16,8 @@ MACHINE_I2C_BUS& DovraModelI2cBus(MACHINE_DEVICE* device);
 
 std::span<uint8_t> DovraModelServerFlash(MACHINE_DEVICE* device);  // begins with two 4 KB banks
 uint16_t DovraModelShadowWord(MACHINE_DEVICE* device, uint32_t word);
+void DovraModelSetShadowWord(MACHINE_DEVICE* device, uint32_t word,
+                             uint16_t value);  // and its bank
 // Stores the dword as it is, also where a real part's bits could not fall again.
 void DovraModelSetOneTimeDword(MACHINE_DEVICE* device, uint32_t index, uint32_t value);
 // The PHY's PLL is unconfigured until so many load requests with its bit have been carried out.

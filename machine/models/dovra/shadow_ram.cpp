@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstring>
 #include <utility>
 
+#include "machine/models/dovra/flash.h"
 #include "machine/models/dovra/phy.h"
 #include "machine/models/dovra/server_model.h"
 #include "machine/parts/otp.h"
@@ -37,6 +37,11 @@ constexpr uint32_t LOAD_PLL = Bit(20);
 constexpr BITS LOAD_WORD = {15, 4};
 constexpr uint32_t AUTOLOAD_CONTROL_WORD = 0x0A;
 
+constexpr uint32_t ONE_TIME_LOCKS = 0x1'2220;
+constexpr uint32_t ONE_TIME_CONTROL = 0x1'2324;
+constexpr uint32_t PROGRAM_ENABLE = 0x5456'0A10;
+constexpr uint32_t ONE_TIME_BUSY = Bit(2);
+constexpr uint32_t ONE_TIME_READY = Bit(0);
 constexpr uint32_t ONE_TIME_DATA = 0x1'2120;
 constexpr uint32_t ONE_TIME_DWORDS = 64;
 constexpr BITS RECORD_VALUE = {31, 16};
@@ -57,6 +62,9 @@ constexpr uint32_t D3 = 3;
 constexpr uint32_t PLL_FREQUENCY = MachinePhyPlace(0xFC, 14);
 constexpr uint16_t PLL_UNCONFIGURED = 0xFF;
 
+constexpr uint32_t WORD_READ = 0x14;
+constexpr uint32_t SIGNATURE_BYTE = 0x25;  // valid with 01 in its two highest bits
+
 constexpr uint32_t BANK_BYTES = 4096;
 constexpr uint32_t SHADOW_WORDS = BANK_BYTES / 2;
 
@@ -65,8 +73,6 @@ constexpr uint32_t KEPT_LOCKS = 4 * ONE_TIME_DWORDS;
 constexpr uint32_t KEPT_BANK = KEPT_LOCKS + ONE_TIME_DWORDS / 2;
 constexpr uint32_t KEPT_BYTES = KEPT_BANK + 1;
 
-constexpr uint32_t kUsualFlashBytes = 2 << 20;
-constexpr uint32_t kMostFlashBytes = 8 << 20;
 constexpr uint32_t kUsualVersion = 1 << 23 | 0x12 << 3;  // 1.2 of image type 1
 constexpr uint64_t kLoadUs = 1'500;
 constexpr uint64_t kWordWriteUs = 8;
@@ -91,6 +97,8 @@ uint32_t ActiveBank(const NVM& nvm) { return *nvm.Bank & 1; }
 std::span<uint8_t> Bank(const NVM& nvm, uint32_t bank) {
     return nvm.Flash.subspan(bank * BANK_BYTES, BANK_BYTES);
 }
+
+bool IsValid(const NVM& nvm, uint32_t bank) { return Bank(nvm, bank)[SIGNATURE_BYTE] >> 6 == 1; }
 
 uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
     const NVM& nvm = NvmOf(function);
@@ -121,7 +129,8 @@ uint32_t ReadFlashState(FUNCTION& function, uint32_t offset) {
            (nvm.Updating ? STATE_BUSY : 0);
 }
 
-// The other bank is erased at once, and becomes the active one when it is complete.
+// The other bank is erased at once, and becomes the active one when it is complete. The old one
+// then loses its signature.
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
     NVM& nvm = NvmOf(function);
@@ -132,6 +141,7 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     After(function, kUpdateUs, [&nvm, other] {
         std::ranges::copy(nvm.Shadow, Bank(nvm, other).begin());
         *nvm.Bank = other;
+        Bank(nvm, other ^ 1)[SIGNATURE_BYTE] &= 0x3F;
         nvm.Updating = false;
     });
 }
@@ -147,6 +157,27 @@ void WriteWord(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 uint32_t ReadOneTime(FUNCTION& function, uint32_t offset) {
     return MachineOtpRead(&NvmOf(function).OneTime, (offset - ONE_TIME_DATA) / 4);
+}
+
+bool MayProgram(FUNCTION& function) { return Cell(function, ONE_TIME_CONTROL) == PROGRAM_ENABLE; }
+
+void WriteOneTime(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (MayProgram(function))
+        MachineOtpProgram(&NvmOf(function).OneTime, (offset - ONE_TIME_DATA) / 4, value);
+}
+
+uint32_t ReadLock(FUNCTION& function, uint32_t offset) {
+    return MachineOtpLocked(&NvmOf(function).OneTime, (offset - ONE_TIME_LOCKS) / 4);
+}
+
+void WriteLock(FUNCTION& function, uint32_t offset, uint32_t value) {
+    if (MayProgram(function) && (value & 1))
+        MachineOtpLock(&NvmOf(function).OneTime, (offset - ONE_TIME_LOCKS) / 4);
+}
+
+uint32_t ReadOneTimeControl(FUNCTION& function, uint32_t offset) {
+    if (MachineOtpBusy(&NvmOf(function).OneTime)) return ONE_TIME_BUSY;
+    return MayProgram(function) ? ONE_TIME_READY : 0;
 }
 
 // ---- The PLL
@@ -169,18 +200,8 @@ void FollowPowerState(FUNCTION& function) {
 
 // ---- A new part
 
-uint32_t FlashBytes(MACHINE_DEVICE* device) {
-    const uint32_t usual = TypeOf(FunctionOf(device)) == 31 ? kUsualFlashBytes : 0;
-    return MachineNumberSetting(device, "flash", usual, kMostFlashBytes);
-}
-
-void FillFlash(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
-    std::memset(bytes, 0xFF, size);
-    FillNvmSection(bytes, device->Place, 0);
-}
-
 void FillOneTime(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
-    if (FlashBytes(device) != 0) return;
+    if (FlashBytes(FunctionOf(device)) != 0) return;
     uint8_t section[BANK_BYTES];
     FillNvmSection(section, device->Place, 0);
     for (uint32_t word = 0; word < 3; word++) {
@@ -196,17 +217,12 @@ bool Create(FUNCTION& function) {
     if (!IsFirst(function)) return true;
 
     NVM& nvm = NvmOf(function);
-    const uint32_t size = FlashBytes(function.Device);
-    if (size != 0 && (size < 2 * BANK_BYTES || !std::has_single_bit(size)))
-        return MachineRefuse("flash is 0, or a power of two from 8192 on") != nullptr;
     uint8_t* kept = MachineMapImage(function.Device, "eeprom", KEPT_BYTES, FillOneTime);
     if (kept == nullptr) return false;
     nvm.OneTime = {.Bytes = {kept, KEPT_LOCKS}, .Locks = {kept + KEPT_LOCKS, kept + KEPT_BANK}};
     nvm.Bank = kept + KEPT_BANK;
-    if (size == 0) return true;
-    uint8_t* flash = MachineMapImage(function.Device, "image", size, FillFlash);
-    if (flash != nullptr) nvm.Flash = {flash, size};
-    return flash != nullptr;
+    nvm.Flash = FlashPartOf(function).Bytes;
+    return true;
 }
 
 // A reset ends an update that is under way. Only the return of power fills the shadow RAM anew.
@@ -215,9 +231,13 @@ void Reset(FUNCTION& function, RESET kind) {
     nvm.Updating = false;
     After(function, kind == RESET::POWER ? 0 : kLoadUs,
           [&function] { Cell(function, NVM_CONTROL) |= LOAD_DONE; });
+    if (!nvm.Flash.empty()) Cell(function, WORD_READ) = WORD_DONE | WORD_START;
     if (kind != RESET::POWER) return;
     nvm.InD3 = false;
-    if (!nvm.Flash.empty()) std::ranges::copy(Bank(nvm, ActiveBank(nvm)), nvm.Shadow.begin());
+    if (!nvm.Flash.empty()) {
+        if (!IsValid(nvm, ActiveBank(nvm)) && IsValid(nvm, ActiveBank(nvm) ^ 1)) *nvm.Bank ^= 1;
+        std::ranges::copy(Bank(nvm, ActiveBank(nvm)), nvm.Shadow.begin());
+    }
     if (IsHeldByAnotherAgent(function, "nvm")) Cell(function, RESOURCES) |= FIRMWARE_HAS_NVM;
 }
 
@@ -228,10 +248,22 @@ constexpr REGISTER kRegisters[] = {
      .Write = WriteControl},
     {.Offset = FLASH_STATE, .Read = ReadFlashState},
     {.Offset = WORD_WRITE, .Write = WriteWord},
-    {.Offset = ONE_TIME_DATA, .Count = ONE_TIME_DWORDS, .Read = ReadOneTime},
+    {.Offset = ONE_TIME_DATA, .Count = ONE_TIME_DWORDS, .Read = ReadOneTime, .Write = WriteOneTime},
+    {.Offset = ONE_TIME_LOCKS, .Count = ONE_TIME_DWORDS / 2, .Read = ReadLock, .Write = WriteLock},
+    {.Offset = ONE_TIME_CONTROL, .Read = ReadOneTimeControl},
 };
 
 }  // namespace
+
+uint16_t ShadowWord(FUNCTION& function, uint32_t word) {
+    return Get(NvmOf(function).Shadow.data(), Word(word));
+}
+
+void StoreInShadowAndBank(FUNCTION& function, uint32_t word, uint16_t value) {
+    NVM& nvm = NvmOf(function);
+    Put(nvm.Shadow.data(), Word(word), value);
+    if (!nvm.Flash.empty()) Put(Bank(nvm, ActiveBank(nvm)).data(), Word(word), value);
+}
 
 extern const TOPIC kShadowRamTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
@@ -245,6 +277,11 @@ std::span<uint8_t> DovraModelServerFlash(MACHINE_DEVICE* device) {
 
 uint16_t DovraModelShadowWord(MACHINE_DEVICE* device, uint32_t word) {
     return ReadNvm(ENTRY(device).Function, word);
+}
+
+void DovraModelSetShadowWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value) {
+    const ENTRY entry(device);
+    StoreInShadowAndBank(entry.Function, word, value);
 }
 
 void DovraModelSetOneTimeDword(MACHINE_DEVICE* device, uint32_t index, uint32_t value) {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "module0/flash/k30x_flash_access.h"
+#include "module0/flash/k30x_flash_identification.h"
+#include "module0/flash/k461_flash.h"
 #include "module0/hardware/common/dovra_registers.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_function_table.h"
@@ -33,7 +36,6 @@ constexpr uint32_t kUnsupportedPhyMode = 1;
 
 constexpr uint32_t kLargestFrame = 0x4000;
 constexpr uint32_t kSavedControlBytes = 8;
-constexpr uint32_t kChipsetFlashWindowSize = 160;
 constexpr uint32_t kStopSettleMs = 10;
 
 bool Has(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
@@ -126,11 +128,11 @@ VEK_STATUS StartHardwareCode(VEK_ADAPTER_HANDLE handle) {
 
 void IdentifyFlash(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_INIT, "FLASH init specified. Detecting FLASH registers\n");
-    (void)_VekK30xSetupSerialFlashRegisters(handle);
-    (void)_VekK461SetupFlswRegisters(handle);
+    _VekK30xSetupSerialFlashRegisters(handle);
+    _VekK461SetupFlswRegisters(handle);
     uint32_t size = 0;
     (void)CallSlot(handle->Table.GetFlashSize, handle, &size);
-    if (handle->MacType == K30X_K461) (void)_VekK461InstallFlashOperations(handle);
+    if (handle->MacType == K30X_K461) _VekK461InstallFlashOperations(handle);
 }
 
 void SkipFlash(VEK_ADAPTER_HANDLE handle) {
@@ -226,7 +228,7 @@ void UnmapFlash(VEK_ADAPTER_HANDLE handle) {
     if (flash.FlashWindow == nullptr) return;
     (void)VekUnmapPhysicalAddress(
         flash.FlashWindow, flash.FlashBarAddress,
-        K30xIsChipset(handle->MacType) ? kChipsetFlashWindowSize : flash.FlashSize);
+        K30xIsChipset(handle->MacType) ? K30X_CHIPSET_FLASH_WINDOW_BYTES : flash.FlashSize);
     flash.FlashWindow = nullptr;
 }
 

@@ -1,5 +1,16 @@
 #include "module0/k30x_function_table.h"
 
+#include "module0/eeprom/k30x_eeprom.h"
+#include "module0/eeprom/k30x_eeprom_detection.h"
+#include "module0/eeprom/k30x_eeprom_image.h"
+#include "module0/eeprom/k30x_eeprom_size_word.h"
+#include "module0/eeprom/k30x_manageability_checksums.h"
+#include "module0/eeprom/k30x_nvm_identity.h"
+#include "module0/eeprom/k30x_otp.h"
+#include "module0/flash/k30x_chipset_flash.h"
+#include "module0/flash/k30x_flash_access.h"
+#include "module0/flash/k30x_flash_identification.h"
+#include "module0/flash/k461_flash_modules.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_identity.h"
 #include "module0/k30x_io_registers.h"
@@ -31,8 +42,6 @@
 namespace {
 
 using TABLE = VEK_ADAPTER_FUNCTION_TABLE;
-
-constexpr uint32_t kAccessWithoutFlash = 2;
 
 void FillLifeCycle(TABLE* table, uint16_t device_id) {
     table->InitializeAdapter = _VekK30xInitializeAdapter;
@@ -198,19 +207,73 @@ void FillFilters(TABLE* table, VEK_MAC_TYPE index) {
 }
 
 void FillEeprom(TABLE* table, VEK_MAC_TYPE index) {
-    if (index < K30X_K330) table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
-    table->GetInvmVersionString = nullptr;
+    table->GetEepromSize = _VekK30xGetEepromSize;
+    table->IsEepromPresent = _VekK30xIsEepromPresent;
+    table->ManuallyDetectEeprom = _VekK30xManuallyDetectEeprom;
+    table->ReadEeprom16 = _VekK30xReadEeprom16;
+    table->ReadEepromBuffer16 = _VekK30xReadEepromBuffer16;
+    table->WriteEeprom16 = _VekK30xWriteEeprom16;
+    table->UpdateEepromChecksum = _VekK30xUpdateEepromChecksum;
+    table->VerifyEepromChecksum = _VekK30xVerifyEepromChecksum;
+    table->CalculateEepromChecksum = _VekK30xCalculateEepromChecksum;
+    table->VerifyOrUpdateManageabilityChecksums = _VekK30xVerifyOrUpdateManageabilityChecksums;
+    table->GetManageabilityChecksumType = _VekK30xGetManageabilityChecksumType;
+    table->WriteEepromImageKeepConfig = _VekK30xWriteEepromImageKeepConfig;
+    if (index >= K30X_K307 && index <= K30X_K361) {
+        table->CalculateEepromSizeWord = _VekK30xCalculateEepromSizeWord;
+        table->UpdateEepromSizeWord = _VekK30xUpdateEepromSizeWord;
+        table->VerifyEepromSizeWord = _VekK30xVerifyEepromSizeWord;
+        table->EraseEeprom = _VekK30xEraseEeprom;
+    } else {
+        table->CalculateEepromSizeWord = _VekK30xSkipCalculateEepromSizeWord;
+        table->UpdateEepromSizeWord =
+            index >= K30X_K365 ? _VekK30xUpdateEepromSizeWord : _VekK30xSkipUpdateEepromSizeWord;
+        table->VerifyEepromSizeWord = _VekK30xSkipVerifyEepromSizeWord;
+    }
+    if (index < K30X_K330) {
+        table->WriteEepromImage = _VekK30xWriteEepromImage;
+        table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
+        table->ReadMacAddressFromNvm = _VekK30xReadMacAddressFromNvm;
+        table->WriteMacAddressToEeprom = _VekK30xWriteMacAddressToEeprom;
+    } else {
+        table->WriteEepromImage = _VekK330WriteEepromImage;
+        table->WriteEepromImageToBuffer = _VekK330WriteEepromImageToBuffer;
+        table->ReadMacAddressFromNvm = _VekK330ReadMacAddressFromNvm;
+        table->WriteMacAddressToEeprom = _VekK330WriteMacAddressToEeprom;
+    }
+    table->GetPortNumber = _VekK30xGetPortNumber;
+    table->GetNvmVersionString = _VekK30xGetNvmVersionString;
+    table->GetInvmVersionString = index >= K30X_K461 ? _VekK461GetInvmVersionString : nullptr;
+    if (index >= K30X_K365) {
+        table->ReadETrackId = _VekK30xReadETrackId;
+        table->WriteETrackId = _VekK30xWriteETrackId;
+    }
 }
 
 void FillFlash(TABLE* table, VEK_MAC_TYPE index, bool by_ports) {
+    table->MapFlash = _VekK30xMapFlash;
+    table->FlashWriteEnable = _VekK30xFlashWriteEnable;
+    table->FlashWriteDisable = _VekK30xFlashWriteDisable;
+    table->AddFlashVerifySkip = _VekK30xAddFlashVerifySkip;
     table->WriteFlashImage = _VekGenericWriteFlashImage;
     table->GetFlashSectorSize = nullptr;
     table->WriteFlashStatusRegister = _VekSerialFlashWriteStatusRegister;
     if (index != K30X_K462) {
+        table->GetFlashInformation = _VekK30xGetFlashInformation;
+        table->GetFlashSize = _VekK30xGetFlashSize;
+        table->GetFlashId = _VekK30xGetFlashId;
+        table->GetEepromFlashSize = _VekK30xGetEepromFlashSize;
         table->GetFlashName = nullptr;
         table->VerifyFlash = _VekGenericVerifyFlash;
     }
-    if (!by_ports) {
+    if (by_ports) {
+        table->ReadFlash32 = _VekK30xReadFlashIo32;
+        table->ReadFlash16 = _VekK30xReadFlashIo16;
+        table->ReadFlash8 = _VekK30xReadFlashIo8;
+        table->WriteFlash32 = _VekK30xWriteFlashIo32;
+        table->WriteFlash16 = _VekK30xWriteFlashIo16;
+        table->WriteFlash8 = _VekK30xWriteFlashIo8;
+    } else {
         table->ReadFlash32 = _VekMemReadFlash32;
         table->ReadFlash16 = _VekMemReadFlash16;
         table->ReadFlash8 = _VekMemReadFlash8;
@@ -219,11 +282,21 @@ void FillFlash(TABLE* table, VEK_MAC_TYPE index, bool by_ports) {
         table->WriteFlash8 = _VekMemWriteFlash8;
     }
     if (index >= K30X_K365) {
+        table->EraseFlashImage = _VekK365EraseFlashImage;
         table->EraseFlashRegion = _VekSerialFlashEraseRegion;
     } else if (index < K30X_K301 && index != K30X_K300) {
         table->EraseFlashImage = _VekParallelFlashEraseImage;
         table->EraseFlashRegion = _VekEraseFlashRegionTimeoutStub;
-    } else if (!K30xIsChipset(index)) {
+    } else if (K30xIsChipset(index)) {
+        table->ReadFlash32 = _VekK30xReadChipsetFlash32;
+        table->ReadFlash16 = _VekK30xReadChipsetFlash16;
+        table->ReadFlash8 = _VekK30xReadChipsetFlash8;
+        table->WriteFlash32 = _VekK30xWriteChipsetFlash32;
+        table->WriteFlash16 = _VekK30xWriteChipsetFlash16;
+        table->WriteFlash8 = _VekK30xWriteChipsetFlash8;
+        table->EraseFlashImage = _VekK30xEraseChipsetFlashImage;
+        table->EraseFlashRegion = _VekK30xEraseChipsetFlashRegion;
+    } else {
         table->EraseFlashImage = _VekSerialFlashEraseEntireFlashImage;
         table->EraseFlashRegion = _VekSerialFlashEraseRegion;
     }
@@ -232,9 +305,25 @@ void FillFlash(TABLE* table, VEK_MAC_TYPE index, bool by_ports) {
         table->WriteFlash16 = _VekSerialFlashWrite16;
         table->WriteFlash8 = _VekSerialFlashWrite8;
     }
+    if (index == K30X_K363) table->EraseFlashImage = _VekK30xEraseSkarrowFlash;
+    if (index == K30X_K364) {
+        table->EraseFlashImage = _VekK364EraseFlashImage;
+        table->WriteFlashImage = _VekK364WriteFlashImage;
+    }
+    if (index >= K30X_K461) {
+        table->GetFlashAccessMode = _VekK461GetFlashAccessMode;
+        table->GetModuleFromComboImage = _VekK461GetModuleFromComboImage;
+    }
 }
 
 void FillOtp(TABLE* table) {
+    table->DetectOtp = _VekK461InitializeOtp;
+    table->IsOtpAvailable = _VekK461IsOtpAvailable;
+    table->ReadOtp32 = _VekK461ReadOtp32;
+    table->WriteOtp32 = _VekK461WriteOtp32;
+    table->GetOtpLockBit = _VekK461GetOtpLockBit;
+    table->SetOtpLockBit = _VekK461SetOtpLockBit;
+    table->GetOtpProtectionStatus = _VekK461GetOtpProtectionStatus;
     table->GetOtpSize = _VekGetOtpSize;
     table->ReadOtp = _VekReadOtp;
     table->WriteOtp = _VekWriteOtp;
@@ -242,7 +331,7 @@ void FillOtp(TABLE* table) {
 }
 
 bool LacksFlash(VEK_ADAPTER_HANDLE handle) {
-    if (handle->MacType == K30X_K461) return VekGetFlashAccessMode(handle) == kAccessWithoutFlash;
+    if (handle->MacType == K30X_K461) return VekGetFlashAccessMode(handle) == K461_FLASH_ABSENT;
     return K30xIsOneOf(handle->MacType, K30X_K476, K30X_K462);
 }
 
@@ -265,6 +354,7 @@ void RemoveFlash(TABLE* table, VEK_MAC_TYPE index) {
     table->WriteFlashRegion = nullptr;
     table->WriteSharedFlashImageEx = nullptr;
     table->VerifyFlash = nullptr;
+    table->UpdateOtpShadow = _VekK30xWriteShadowRamImage;
     if (index != K30X_K476) table->GetNvmVersionString = nullptr;
 }
 
@@ -290,4 +380,7 @@ void _VekK30xFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t flags) {
     FillFlash(table, index, flash_by_ports);
     if (index >= K30X_K461 && (flags & VEK_INIT_SHADOW_RAM) != 0) FillOtp(table);
     if (LacksFlash(handle)) RemoveFlash(table, index);
+    if (handle->Extension != nullptr) {
+        handle->Extension->GetNvmImageParameter = _VekK30xGetNvmImageParameter;
+    }
 }

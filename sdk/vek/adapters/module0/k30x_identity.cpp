@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "module0/eeprom/k30x_eeprom.h"
+#include "module0/flash/k30x_flash_identification.h"
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_adapter.h"
@@ -10,7 +12,6 @@
 
 namespace {
 
-constexpr uint32_t kAccessWithoutFlash = 2;
 constexpr char kNoBoardNumber[] = "N/A";
 constexpr uint32_t kShortBoardNumberSize = 11;
 
@@ -67,7 +68,7 @@ VEK_STATUS _VekK30xReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (length == nullptr) return VEK_INVALID_PARAMETER;
     if (handle->MacType == K30X_K462 ||
-        (handle->MacType == K30X_K461 && VekGetFlashAccessMode(handle) == kAccessWithoutFlash)) {
+        (handle->MacType == K30X_K461 && VekGetFlashAccessMode(handle) == K461_FLASH_ABSENT)) {
         if (*length < sizeof kNoBoardNumber) return AskForRoom(sizeof kNoBoardNumber, length);
         memcpy(text, kNoBoardNumber, sizeof kNoBoardNumber);
         return VEK_SUCCESS;

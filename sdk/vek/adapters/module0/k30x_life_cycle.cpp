@@ -1,5 +1,6 @@
 #include "module0/k30x_life_cycle.h"
 
+#include "module0/eeprom/k30x_eeprom_detection.h"
 #include "module0/hardware/common/dovra_start_up.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/k365/dovra_K365_registers.h"
@@ -275,7 +276,7 @@ VEK_STATUS _VekK30xPerformHardwareReset(VEK_ADAPTER_HANDLE handle, uint8_t mode)
         VekDelayMilliseconds(kNvmReloadMs);
     }
     VekDebugPrint(VEK_TRACE_START, "Updating the EECD register for EEPROM type after the reset\n");
-    (void)_VekK30xUpdateEecdForEepromType(handle);
+    _VekK30xUpdateEecdForEepromType(handle);
     return VEK_SUCCESS;
 }
 

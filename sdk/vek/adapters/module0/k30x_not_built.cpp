@@ -24,16 +24,3 @@ VEK_STATUS _VekK30xSetupTimeSync(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8
     return VEK_NOT_IMPLEMENTED;
 }
 uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length) { return 0; }
-
-// ---- EEPROM and flash
-
-VEK_STATUS _VekK30xRefreshNvmParameters(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xUpdateEecdForEepromType(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xReloadEeprom(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xFindFlashBar(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device) {
-    return VEK_SUCCESS;
-}
-VEK_STATUS VekK30xMapAndIdFlash(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK30xSetupSerialFlashRegisters(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK461SetupFlswRegisters(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }
-VEK_STATUS _VekK461InstallFlashOperations(VEK_ADAPTER_HANDLE handle) { return VEK_SUCCESS; }

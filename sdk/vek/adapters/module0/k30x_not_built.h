@@ -20,14 +20,3 @@ VEK_STATUS _VekK30xSetupLinkSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_
 VEK_STATUS _VekK30xSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable);
 VEK_STATUS _VekK30xSetupTimeSync(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_t enable);
 uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length);
-
-// ---- EEPROM and flash
-
-VEK_STATUS _VekK30xRefreshNvmParameters(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xUpdateEecdForEepromType(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xReloadEeprom(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xFindFlashBar(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device);
-VEK_STATUS VekK30xMapAndIdFlash(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK30xSetupSerialFlashRegisters(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK461SetupFlswRegisters(VEK_ADAPTER_HANDLE handle);
-VEK_STATUS _VekK461InstallFlashOperations(VEK_ADAPTER_HANDLE handle);

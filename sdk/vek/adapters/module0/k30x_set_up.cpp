@@ -1,5 +1,6 @@
 #include "module0/k30x_set_up.h"
 
+#include "module0/eeprom/k30x_eeprom_detection.h"
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/common/dovra_mac_defaults.h"
 #include "module0/hardware/common/dovra_mailbox.h"
@@ -37,7 +38,7 @@ void InitWithoutPhy(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
     dovra_hw* hw = _VekK30xHw(handle);
     (void)dovra_setup_init_funcs(hw, false);
     (void)dovra_init_mac_params(hw);
-    if ((flags & VEK_INIT_SHADOW_RAM) != 0) (void)_VekK30xRefreshNvmParameters(handle);
+    if ((flags & VEK_INIT_SHADOW_RAM) != 0) _VekK30xRefreshNvmParameters(handle);
 }
 
 // The board has an M88 in place of the K364's own PHY, and no semaphore for it.

@@ -27,7 +27,7 @@ VEK_STATUS ReadWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
     const uint32_t size = EepromWordCount(handle);
     if (value == nullptr) return VEK_INVALID_PARAMETER;
     if (word >= size) return VEK_EEPROM_INDEX_BAD;
-    return static_cast<VEK_STATUS>(dovra_read_nvm(K30xHardware(handle), word, 1, value));
+    return static_cast<VEK_STATUS>(dovra_read_nvm(_VekK30xHw(handle), word, 1, value));
 }
 
 // A word that cannot be read is left alone.
@@ -98,7 +98,7 @@ VEK_STATUS _VekK30xWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint1
         (void)ChangeStorageRegister(handle, DOVRA_EECD, 0, EECD_CLEAR_ERRORS);
     }
     if (word >= EepromWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     if (hw->nvm.type == dovra_nvm_otp) return VEK_EEPROM_WRITE_FAILED;
     const dovra_status written = dovra_write_nvm(hw, word, 1, &value);
     (void)dovra_read_nvm(hw, word, 1, &value);  // waits until the part has finished
@@ -121,7 +121,7 @@ VEK_STATUS _VekK30xCalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* 
 }
 
 VEK_STATUS _VekK30xVerifyEepromChecksum(VEK_ADAPTER_HANDLE handle) {
-    const dovra_status status = dovra_validate_nvm_checksum(K30xHardware(handle));
+    const dovra_status status = dovra_validate_nvm_checksum(_VekK30xHw(handle));
     return status == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_READ_FAILED;
 }
 
@@ -129,12 +129,12 @@ VEK_STATUS _VekK30xUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (IsMacIndex(handle, K30X_QXV8, K30X_ZWB2)) {
         MarkValid(handle, EARLY_VALID_WORD, EARLY_VALID_MARK);
-    } else if (HasChipsetNvm(handle)) {
+    } else if (K30xIsChipset(handle->MacType)) {
         MarkValid(handle, LATE_VALID_WORD, LATE_VALID_MARK);
     } else if (handle->MacType == K30X_K364) {
         FixFlashWordsOfK364(handle);
     }
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     const dovra_status updated = dovra_update_nvm_checksum(hw);
     uint16_t unused = 0;
     (void)dovra_read_nvm(hw, 0, 1, &unused);  // waits until the part has finished

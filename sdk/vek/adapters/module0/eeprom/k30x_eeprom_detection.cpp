@@ -45,13 +45,13 @@ VEK_STATUS TestChecksum(VEK_ADAPTER_HANDLE handle, bool* correct) {
 }
 
 void SetSpiAddressWidth(VEK_ADAPTER_HANDLE handle, uint16_t bits) {
-    dovra_nvm_info& nvm = K30xHardware(handle)->nvm;
+    dovra_nvm_info& nvm = _VekK30xHw(handle)->nvm;
     handle->Eeprom.AddressBits = nvm.address_bits = bits;
     nvm.page_size = bits == 16 ? 32 : 8;
 }
 
 void _VekK30xLoadEepromSettings(VEK_ADAPTER_HANDLE handle) {
-    const dovra_nvm_info& nvm = K30xHardware(handle)->nvm;
+    const dovra_nvm_info& nvm = _VekK30xHw(handle)->nvm;
     VEK_EEPROM_INFO& eeprom = handle->Eeprom;
     eeprom.Kind = nvm.type == dovra_nvm_microwire        ? VEK_EEPROM_KIND_MICROWIRE
                   : nvm.type == dovra_nvm_hardware_flash ? VEK_EEPROM_KIND_SHADOW_RAM
@@ -84,7 +84,7 @@ bool _VekK30xAreStoredSettingsWorkable(VEK_ADAPTER_HANDLE handle) {
 }
 
 void _VekK30xSetEepromType(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint16_t address_bits) {
-    dovra_nvm_info& nvm = K30xHardware(handle)->nvm;
+    dovra_nvm_info& nvm = _VekK30xHw(handle)->nvm;
     VEK_EEPROM_INFO& eeprom = handle->Eeprom;
     eeprom.Kind = kind;
     if (kind == VEK_EEPROM_KIND_MICROWIRE) {
@@ -109,7 +109,7 @@ bool _VekK30xDoesEepromAccessWork(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(
         VEK_TRACE_ENTRY | TRACE_DETECTION,
         "Entering _VekK30xDoesEepromAccessWork to test EEPROM settings by trial and error\n");
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     const uint16_t word = hw->nvm.word_size - 1;
     VekDebugPrint(TRACE_DETECTION, "Reading word 0x%x from EEPROM to save it off.\n", word);
     uint16_t kept = 0;
@@ -164,7 +164,7 @@ bool SizeWordHolds(VEK_ADAPTER_HANDLE handle, uint16_t word) {
 }
 
 void _VekK30xDetectSpiEepromSize(VEK_ADAPTER_HANDLE handle) {
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     uint16_t word = 0;
     (void)dovra_read_nvm(hw, NVM_SIZE_WORD, 1, &word);
     uint32_t size = 0;
@@ -183,7 +183,7 @@ void _VekK30xDetectSpiEepromSize(VEK_ADAPTER_HANDLE handle) {
 void DetectSerialEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
     VEK_EEPROM_INFO& eeprom = handle->Eeprom;
     if (!force && _VekK30xAreStoredSettingsWorkable(handle)) {
-        K30xHardware(handle)->nvm.write_delay_ms = kPageWriteMs;
+        _VekK30xHw(handle)->nvm.write_delay_ms = kPageWriteMs;
     } else {
         _VekK30xDetermineEepromType(handle);
         if (eeprom.Kind == VEK_EEPROM_KIND_SERIAL) {
@@ -198,11 +198,9 @@ void DetectSerialEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
 
 void _VekK30xDetectAndIdEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
     VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_INIT);
-    uint32_t depth = 0;
-    (void)VekPushDebugPrintMaskIfEnabled(VEK_TRACE_INIT, VEK_TRACE_EEPROM | VEK_TRACE_HARDWARE_CODE,
-                                         &depth, 1);
+    const K30X_EXTRA_TRACE trace(VEK_TRACE_INIT, VEK_TRACE_EEPROM | VEK_TRACE_HARDWARE_CODE);
     _VekK30xRefreshNvmParameters(handle);
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     const dovra_nvm_type type = hw->nvm.type;
     VEK_EEPROM_INFO& eeprom = handle->Eeprom;
     eeprom.Present[0] = type != dovra_nvm_none;
@@ -219,7 +217,6 @@ void _VekK30xDetectAndIdEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
     } else {
         DetectSerialEeprom(handle, force);
     }
-    VekPopDebugPrintMaskIfEnabled(VEK_TRACE_INIT, depth);
 }
 
 }  // namespace
@@ -230,14 +227,13 @@ VEK_STATUS _VekK30xGetEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count
     *word_count = 0;
     if ((handle->InitFlags & VEK_INIT_SHADOW_RAM) == 0) return VEK_SUCCESS;
     if (!handle->Eeprom.Present[1]) {
-        uint32_t depth = 0;
-        (void)VekPushDebugPrintMaskIfEnabled(VEK_TRACE_EEPROM, VEK_TRACE_INIT, &depth, 1);
+        const K30X_EXTRA_TRACE trace(VEK_TRACE_EEPROM, VEK_TRACE_INIT);
         const uint16_t id = handle->Ids.DeviceId;
-        if (HasChipsetNvm(handle) && id != VEK_DEVICE_QXV9_B1 && id != VEK_DEVICE_QXV10_B1) {
+        if (K30xIsChipset(handle->MacType) && id != VEK_DEVICE_QXV9_B1 &&
+            id != VEK_DEVICE_QXV10_B1) {
             (void)VekK30xMapAndIdFlash(handle);
         }
         _VekK30xDetectAndIdEeprom(handle, /*force=*/false);
-        VekPopDebugPrintMaskIfEnabled(VEK_TRACE_EEPROM, depth);
     }
     *word_count = handle->Eeprom.WordCount;
     return VEK_SUCCESS;
@@ -253,7 +249,7 @@ uint8_t _VekK30xIsEepromPresent(VEK_ADAPTER_HANDLE handle) {
 }
 
 void _VekK30xRefreshNvmParameters(VEK_ADAPTER_HANDLE handle) {
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     (void)dovra_init_nvm_params(hw);
     hw->nvm.write_delay_ms = 0;
 }

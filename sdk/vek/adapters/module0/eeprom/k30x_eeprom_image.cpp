@@ -21,7 +21,7 @@ constexpr uint32_t kLeastFlashBytes = 128;
 uint32_t PortsWithKeptAddress(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     if (index == K30X_K361) return 2;
-    const bool one = index == K30X_K364 || HasChipsetNvm(handle) || index == K30X_K365 ||
+    const bool one = index == K30X_K364 || K30xIsChipset(handle->MacType) || index == K30X_K365 ||
                      index == K30X_K366 || index >= K30X_K461;
     return one ? 1 : NVM_PORTS;
 }
@@ -181,7 +181,8 @@ VEK_STATUS MergeBlocksOfKinds(dovra_hw* hw, uint32_t kinds, uint16_t* image,
     BLOCK_LIST fresh = {};
     BLOCK_LIST kept = {};
     VEK_STATUS status = ListBlocks(hw, kinds, image, word_count, "new", &fresh);
-    if (status == VEK_SUCCESS) status = ListBlocks(hw, kinds, current, word_count, "current", &kept);
+    if (status == VEK_SUCCESS)
+        status = ListBlocks(hw, kinds, current, word_count, "current", &kept);
     if (status == VEK_SUCCESS) {
         status = MergeBlocks(hw, fresh, kept, image, current, word_count);
         for (uint32_t i = 0; i < kept.Count; ++i) VekFreeMemory(kept.Blocks[i].data);
@@ -264,7 +265,7 @@ VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_
                                               void* blocks, uint32_t block_count) {
     VekTraceEntry();
     if (blocks != nullptr && block_count > UINT16_MAX) return VEK_INVALID_PARAMETER;
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     const BLOCK_LIST given = {static_cast<dovra_protected_block*>(blocks),
                               static_cast<uint16_t>(block_count)};
     const VEK_STATUS status = blocks != nullptr

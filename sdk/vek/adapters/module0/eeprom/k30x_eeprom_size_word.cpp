@@ -28,7 +28,12 @@ constexpr uint32_t PATCH_WORDS = 68;
 
 // Code for the firmware: copies word 0x3F to word 0x12. Its words add up to 0.
 constexpr uint16_t kPatch[PATCH_WORDS] = {
-0x1357, 0x28F4, 0x431D, 0x61D2, 0x8513, 0xACE0, 0xD939, 0x0A1E, 0x3F8F, 0x798C, 0xB815, 0xFB2A, 0x42CB, 0x8EF8, 0xDFB1, 0x34F6, 0x8EC7, 0xED24, 0x500D, 0xB782, 0x2383, 0x9410, 0x0929, 0x82CE, 0x00FF, 0x83BC, 0x0B05, 0x96DA, 0x273B, 0xBC28, 0x55A1, 0xF3A6, 0x9637, 0x3D54, 0xE8FD, 0x9932, 0x4DF3, 0x0740, 0xC519, 0x877E, 0x4E6F, 0x19EC, 0xE9F5, 0xBE8A, 0x97AB, 0x7558, 0x5791, 0x3E56, 0x29A7, 0x1984, 0x0DED, 0x06E2, 0x0463, 0x0670, 0x0D09, 0x182E, 0x27DF, 0x3C1C, 0x54E5, 0x723A, 0x941B, 0xA9EF,
+    0x1357, 0x28F4, 0x431D, 0x61D2, 0x8513, 0xACE0, 0xD939, 0x0A1E, 0x3F8F, 0x798C, 0xB815,
+    0xFB2A, 0x42CB, 0x8EF8, 0xDFB1, 0x34F6, 0x8EC7, 0xED24, 0x500D, 0xB782, 0x2383, 0x9410,
+    0x0929, 0x82CE, 0x00FF, 0x83BC, 0x0B05, 0x96DA, 0x273B, 0xBC28, 0x55A1, 0xF3A6, 0x9637,
+    0x3D54, 0xE8FD, 0x9932, 0x4DF3, 0x0740, 0xC519, 0x877E, 0x4E6F, 0x19EC, 0xE9F5, 0xBE8A,
+    0x97AB, 0x7558, 0x5791, 0x3E56, 0x29A7, 0x1984, 0x0DED, 0x06E2, 0x0463, 0x0670, 0x0D09,
+    0x182E, 0x27DF, 0x3C1C, 0x54E5, 0x723A, 0x941B, 0xA9EF,
 };
 
 constexpr uint32_t kPatchStartUs = 500;
@@ -80,7 +85,8 @@ VEK_STATUS LoadPatch(VEK_ADAPTER_HANDLE handle, uint16_t value, DISPLACED_WORDS*
     for (uint32_t i = 0; i < PATCH_WORDS && status == VEK_SUCCESS; ++i) {
         status = Displace(handle, PATCH_START + i, kPatch[i], displaced);
     }
-    if (status == VEK_SUCCESS) status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, displaced);
+    if (status == VEK_SUCCESS)
+        status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, displaced);
     if (status == VEK_SUCCESS) status = Displace(handle, DOVRA_NVM_CHECKSUM, value, displaced);
     return status;
 }
@@ -204,10 +210,9 @@ VEK_STATUS _VekK30xEraseEeprom(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_EEPROM, "Erasing Dunvar EEPROM image\n");
     VEK_STATUS status = size != 0 ? VEK_SUCCESS : VEK_NO_EEPROM;
     for (uint32_t word = 0; word < size; ++word) {
-        status = VekFirstFailure(status,
-                                 word == NVM_SIZE_WORD
-                                     ? _VekK30xWriteLockedWord12(handle, kErasedSizeWord, size)
-                                     : VekWriteEeprom16(handle, word, NVM_ERASED_WORD));
+        status = VekFirstFailure(
+            status, word == NVM_SIZE_WORD ? _VekK30xWriteLockedWord12(handle, kErasedSizeWord, size)
+                                          : VekWriteEeprom16(handle, word, NVM_ERASED_WORD));
     }
     (void)_VekK30xReloadEeprom(handle);
     return status;

@@ -45,7 +45,7 @@ VEK_STATUS FindPort(VEK_ADAPTER_HANDLE handle, uint32_t* port) {
         status = ReadStorageRegister(handle, DOVRA_STATUS, &value);
         *port = GetBits(value, DOVRA_STATUS_FUNCTION);
     } else {
-        *port = index >= K30X_ZWB && index < K30X_K365 ? 0 : PciFunction(handle->Location.Slot);
+        *port = index >= K30X_ZWB1 && index < K30X_K365 ? 0 : PciFunction(handle->Location.Slot);
     }
     if (index != K30X_K361 && index < K30X_K365) return status;
     uint16_t functions = 0;
@@ -68,7 +68,8 @@ VEK_STATUS ReadAddress(VEK_ADAPTER_HANDLE handle, uint32_t first, uint8_t* addre
 VEK_STATUS WriteAddress(VEK_ADAPTER_HANDLE handle, uint32_t first, const uint8_t* address) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < NVM_ADDRESS_WORDS; ++i) {
-        status = VekFirstFailure(status, VekWriteEeprom16(handle, first + i, ImageWord(address, i)));
+        status =
+            VekFirstFailure(status, VekWriteEeprom16(handle, first + i, ImageWord(address, i)));
     }
     return status;
 }
@@ -135,7 +136,8 @@ VEK_STATUS _VekK30xReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kin
         const VEK_STATUS status = FindSecondAddress(handle, &first);
         return status != VEK_SUCCESS ? status : ReadAddress(handle, first, address);
     }
-    if (kind != K30X_ADDRESS_OWN && kind != K30X_ADDRESS_ALTERNATE) return VEK_FEATURE_NOT_SUPPORTED;
+    if (kind != K30X_ADDRESS_OWN && kind != K30X_ADDRESS_ALTERNATE)
+        return VEK_FEATURE_NOT_SUPPORTED;
     uint32_t port = 0;
     uint16_t first = 0;
     VEK_STATUS status = FindPort(handle, &port);
@@ -166,7 +168,8 @@ VEK_STATUS _VekK30xWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t k
 
 VEK_STATUS _VekK330ReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                          uint8_t* address) {
-    if (kind != K30X_ADDRESS_OWN && kind != K30X_ADDRESS_ALTERNATE) return VEK_FEATURE_NOT_SUPPORTED;
+    if (kind != K30X_ADDRESS_OWN && kind != K30X_ADDRESS_ALTERNATE)
+        return VEK_FEATURE_NOT_SUPPORTED;
     uint32_t port = 0;
     uint16_t alternates = 0;
     VEK_STATUS status = FindPort(handle, &port);
@@ -223,7 +226,7 @@ VEK_STATUS _VekK30xGetNvmVersionString(VEK_ADAPTER_HANDLE handle, char* text) {
 
 VEK_STATUS _VekK461GetInvmVersionString(VEK_ADAPTER_HANDLE handle, char* text) {
     dovra_fw_version version = {};
-    const dovra_status status = dovra_read_invm_version(K30xHardware(handle), &version);
+    const dovra_status status = dovra_read_invm_version(_VekK30xHw(handle), &version);
     if (status != DOVRA_SUCCESS) return static_cast<VEK_STATUS>(status);
     FormatText(text, kVersionTextSize, "%d%d.%d-%d", GetBits(version.invm_major, Bits(7, 4)),
                GetBits(version.invm_major, Bits(3, 0)), version.invm_minor,
@@ -233,13 +236,14 @@ VEK_STATUS _VekK461GetInvmVersionString(VEK_ADAPTER_HANDLE handle, char* text) {
 
 VEK_STATUS _VekK30xReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
     dovra_fw_version version = {};
-    dovra_get_fw_version(K30xHardware(handle), &version);
+    dovra_get_fw_version(_VekK30xHw(handle), &version);
     *id = version.etrack_id;
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekK30xWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id) {
-    const VEK_STATUS status = VekWriteEeprom16(handle, TRACK_ID_LOW_WORD, static_cast<uint16_t>(id));
+    const VEK_STATUS status =
+        VekWriteEeprom16(handle, TRACK_ID_LOW_WORD, static_cast<uint16_t>(id));
     if (status != VEK_SUCCESS) return status;
     return VekWriteEeprom16(handle, TRACK_ID_HIGH_WORD, static_cast<uint16_t>(id >> 16));
 }

@@ -44,10 +44,6 @@ inline bool IsK363OrK364(VEK_ADAPTER_HANDLE handle) {
     return IsMacIndex(handle, K30X_K363, K30X_K364);
 }
 
-inline bool HasChipsetNvm(VEK_ADAPTER_HANDLE handle) {
-    return IsMacIndex(handle, K30X_QXV8, K30X_RQK);
-}
-
 // All ones is a read that failed. Written back to one of these registers, it would commit the
 // shadow RAM or erase the flash.
 inline VEK_STATUS ReadStorageRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {

@@ -13,7 +13,7 @@ constexpr uint8_t WORD_BYTES = 2;
 template <typename Cycles>
 VEK_STATUS RunCycles(VEK_ADAPTER_HANDLE handle, VEK_STATUS failure, Cycles cycles) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_PARAMETER;
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     return hw->nvm.flash_bank_size != 0 && cycles(hw) == DOVRA_SUCCESS ? VEK_SUCCESS : failure;
 }
 

@@ -41,8 +41,8 @@ constexpr uint32_t NVM_K461_SIZE_WORD = 0x11;
 constexpr BIT_FIELD NVM_K461_SIZE_CODE = Bits(2, 0);
 constexpr uint16_t K461_LEAST_SIZE_CODE = 3;
 
-constexpr uint32_t SIZE_UNIT = 0x1'0000;       // every size code shifts this
-constexpr uint32_t REGISTER_BYTES = 0x2'0000;  // from the K330 on the window lies behind them
+constexpr uint32_t SIZE_UNIT = 0x1'0000;           // every size code shifts this
+constexpr uint32_t REGISTER_BYTES = 0x2'0000;      // from the K330 on the window lies behind them
 constexpr uint32_t kIdentificationBytes = 0x5556;  // a parallel part takes commands at 0x5555
 
 constexpr VEK_DEBUG_MASK TRACE_IDENTIFICATION = VEK_TRACE_INIT | VEK_TRACE_FLASH;
@@ -112,7 +112,7 @@ uint64_t FindWindow(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device) {
         const bool shown = GetBits(control, BAR_SIZE_CODE) != 0 || GetBits(control, BAR_FULL_SIZE);
         return shown ? InRegisterResource(handle, REGISTER_BYTES) : 0;
     }
-    if (index == K30X_RQK) return InRegisterResource(handle, RQK_FLASH_CONTROLLER);
+    if (index == K30X_ZWBR) return InRegisterResource(handle, RQK_FLASH_CONTROLLER);
     // The last memory resource of these is the auxiliary region.
     if ((index == K30X_K364 || index >= K30X_K365) &&
         VekGetDeviceResourceAddress(device, 2, VEK_RESOURCE_MEMORY) == 0) {
@@ -145,7 +145,7 @@ void ForgetFlash(VEK_FLASH_INFO& flash, uint16_t id) {
 // ---- A chipset's flash
 
 uint32_t ReadRegionSectors(VEK_ADAPTER_HANDLE handle) {
-    if (handle->MacType == K30X_RQK) {
+    if (handle->MacType == K30X_ZWBR) {
         return GetBits(StorageRegister(handle, RQK_STRAPS), STRAPS_LAST_SECTOR) + 1;
     }
     VekDebugPrint(TRACE_IDENTIFICATION,
@@ -165,7 +165,7 @@ VEK_STATUS MapChipsetController(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS status = MapWindow(flash, K30X_CHIPSET_FLASH_WINDOW_BYTES);
     if (status != VEK_SUCCESS) return status;
     // The hardware code finds the RQK's controller by itself.
-    if (handle->MacType != K30X_RQK) K30xHardware(handle)->flash_address = flash.FlashWindow;
+    if (handle->MacType != K30X_ZWBR) _VekK30xHw(handle)->flash_address = flash.FlashWindow;
     VekDebugPrint(TRACE_IDENTIFICATION, "QXV8 Flash Controller Registers Mapped to: %8.8x",
                   static_cast<uint32_t>(reinterpret_cast<uintptr_t>(flash.FlashWindow)));
     flash.FlashDeviceSize = flash.FlashSize = ReadRegionSectors(handle) * QXV_FLASH_REGION_UNIT;
@@ -214,7 +214,8 @@ void IdentifyPart(VEK_ADAPTER_HANDLE handle, uint32_t* size, uint16_t* id) {
     *size = handle->Flash.FlashDeviceSize;
     *id = handle->Flash.FlashId;
     if (status == VEK_SUCCESS) {
-        if (index >= K30X_K365 || (_VekK30xIsNvmInFlash(handle) && !_VekK30xIsEepromValid(handle))) {
+        if (index >= K30X_K365 ||
+            (_VekK30xIsNvmInFlash(handle) && !_VekK30xIsEepromValid(handle))) {
             _VekK30xSetFlashOpcodesInRegisterSet(handle);
         }
     } else if (index == K30X_K390) {
@@ -322,7 +323,7 @@ VEK_STATUS VekK30xMapAndIdFlash(VEK_ADAPTER_HANDLE handle) {
         ForgetFlash(flash, 0);
         return VEK_SUCCESS;
     }
-    if (HasChipsetNvm(handle) && !K30xHardware(handle)->mac.special_device) {
+    if (K30xIsChipset(handle->MacType) && !_VekK30xHw(handle)->mac.special_device) {
         return MapChipsetController(handle);
     }
     return MapOwnPart(handle);
@@ -383,7 +384,7 @@ VEK_STATUS _VekK30xAddFlashVerifySkip(VEK_ADAPTER_HANDLE handle, uint32_t* skip)
 }
 
 bool _VekK30xIsNvmInFlash(VEK_ADAPTER_HANDLE handle) {
-    return IsK363OrK364(handle) && K30xHardware(handle)->nvm.type == dovra_nvm_hardware_flash;
+    return IsK363OrK364(handle) && _VekK30xHw(handle)->nvm.type == dovra_nvm_hardware_flash;
 }
 
 bool _VekK30xIsEepromValid(VEK_ADAPTER_HANDLE handle) {

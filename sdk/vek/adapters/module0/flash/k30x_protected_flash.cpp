@@ -180,7 +180,7 @@ void IdentifySharedFlash(VEK_ADAPTER_HANDLE handle, uint32_t* size, uint16_t* id
     (void)_VekK30xGetSharedFlashIdFromFlop(handle, size, id);
     EepromWordCount(handle);  // detects the EEPROM
     VekDebugPrint(VEK_TRACE_INIT, "Validating and correcting EEPROM checksum\n");
-    (void)dovra_validate_nvm_checksum(K30xHardware(handle));
+    (void)dovra_validate_nvm_checksum(_VekK30xHw(handle));
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ constexpr CYCLE kReadId = {5, 3, PREFIX::NONE, kPolls};
 constexpr CYCLE kEraseSector = {6, 0, PREFIX::ARRAY_WRITE_ENABLE, kErasePolls};
 constexpr CYCLE kEraseBlock = {7, 0, PREFIX::ARRAY_WRITE_ENABLE, kErasePolls};
 
-void* Window(VEK_ADAPTER_HANDLE handle) { return K30xHardware(handle)->flash_address; }
+void* Window(VEK_ADAPTER_HANDLE handle) { return _VekK30xHw(handle)->flash_address; }
 
 VEK_STATUS CheckAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
@@ -177,7 +177,8 @@ VEK_STATUS _VekK30xWaitSpiCycleIdle(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekK30xRunSpiCycle(VEK_ADAPTER_HANDLE handle, uint32_t polls) {
     VEK_STATUS started = CheckAdapter(handle);
     if (started != VEK_SUCCESS) return started;
-    started = ChangeControl(handle, [](uint32_t control) { return PutBits(control, CONTROL_GO, 1); });
+    started =
+        ChangeControl(handle, [](uint32_t control) { return PutBits(control, CONTROL_GO, 1); });
     if (started != VEK_SUCCESS) return started;
     uint8_t status = 0;
     const bool ended = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, kPollPauseUs, [&] {
@@ -251,7 +252,7 @@ VEK_STATUS _VekK30xReadFlashIdViaCycle(VEK_ADAPTER_HANDLE handle, uint16_t* id) 
 
 VEK_STATUS _VekK30xIdentifySpiFlashByCycles(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (!HasChipsetNvm(handle) || Window(handle) == nullptr) return VEK_FLASH_IMAGE_BAD;
+    if (!K30xIsChipset(handle->MacType) || Window(handle) == nullptr) return VEK_FLASH_IMAGE_BAD;
     for (const uint8_t opcode : {SERIAL_READ_MAKER_ID, SERIAL_READ_SIGNATURE,
                                  SERIAL_READ_PRODUCT_ID, SERIAL_READ_JEDEC_ID}) {
         // Judged as it was sent: silence is two equal bytes too, and must not get a maker.

@@ -25,7 +25,7 @@ constexpr VEK_DEBUG_MASK TRACE_FAILURE = VEK_TRACE_FLASH | VEK_TRACE_ERROR;
 // Reading needs no semaphore.
 VEK_STATUS _VekK461AcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write) {
     if (write == VEK_FLASH_OWNERSHIP_READ) return VEK_SUCCESS;
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kSemaphoreTries, kSemaphorePauseUs,
                 [&] { return hw->nvm.ops.acquire(hw) == DOVRA_SUCCESS; })) {
         return VEK_SUCCESS;
@@ -35,7 +35,7 @@ VEK_STATUS _VekK461AcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t writ
 
 // After a read the semaphore, if it is taken, is another program's.
 VEK_STATUS _VekK461ReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
-    dovra_hw* hw = K30xHardware(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     if (handle->Flash.WriteOwned) hw->nvm.ops.release(hw);
     return VEK_SUCCESS;
 }
@@ -114,11 +114,6 @@ void RemoveAccessOperations(VEK_ADAPTER_FUNCTION_TABLE* table) {
 
 }  // namespace
 
-void _VekK461RemoveFlashOperations(VEK_ADAPTER_HANDLE handle) {
-    RemoveModuleOperations(&handle->Table);
-    RemoveAccessOperations(&handle->Table);
-}
-
 void _VekK461InstallFlashOperations(VEK_ADAPTER_HANDLE handle) {
     VEK_ADAPTER_FUNCTION_TABLE* table = &handle->Table;
     table->IsFlashModuleSupported = _VekK461IsFlashModuleSupported;
@@ -150,7 +145,8 @@ void _VekK461InstallFlashOperations(VEK_ADAPTER_HANDLE handle) {
 
     const uint32_t mode = _VekK461GetFlashAccessMode(handle);
     if (mode == K461_FLASH_ABSENT) {
-        _VekK461RemoveFlashOperations(handle);
+        RemoveModuleOperations(table);
+        RemoveAccessOperations(table);
     } else if (handle->Ids.DeviceId == VEK_DEVICE_K461_N1) {  // its flash is still blank
         RemoveModuleOperations(table);
         table->WriteSharedFlashImageEx = _VekK461WriteFlashImage;
@@ -231,6 +227,7 @@ VEK_STATUS _VekK461SaveMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, ui
     const auto is_all = [&](uint8_t byte) {
         return std::ranges::count(address, byte) == sizeof address;
     };
-    if (!is_all(0x00) && !is_all(0xFF) && size >= sizeof address) std::ranges::copy(address, buffer);
+    if (!is_all(0x00) && !is_all(0xFF) && size >= sizeof address)
+        std::ranges::copy(address, buffer);
     return VEK_SUCCESS;
 }

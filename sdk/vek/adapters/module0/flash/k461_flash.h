@@ -8,8 +8,6 @@
 
 // Puts the command engine and the modules in place of the family's usual flash operations.
 void _VekK461InstallFlashOperations(VEK_ADAPTER_HANDLE handle);
-// For any controller that has no flash.
-void _VekK461RemoveFlashOperations(VEK_ADAPTER_HANDLE handle);
 
 // Erases the shadow RAM's banks and the firmware too; so does the image write, unless told not to.
 VEK_STATUS _VekK461EraseFlashmage(VEK_ADAPTER_HANDLE handle);

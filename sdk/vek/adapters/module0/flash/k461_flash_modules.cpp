@@ -139,9 +139,9 @@ VEK_STATUS ReadModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offse
         return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
                                "Error: Requested read region overlaps flash size!\n");
     }
-    return WithFlashOwnership(
-        handle, VEK_FLASH_OWNERSHIP_READ, FLASH_OWNERSHIP::REQUIRED,
-        [&] { return ReadFlashBytes(handle, start + offset, buffer, length); });
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_READ, FLASH_OWNERSHIP::REQUIRED, [&] {
+        return ReadFlashBytes(handle, start + offset, buffer, length);
+    });
 }
 
 VEK_STATUS FindModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* image, uint32_t length,

@@ -98,7 +98,8 @@ VEK_STATUS Authenticate(VEK_ADAPTER_HANDLE handle) {
             return ReadStorageRegister(handle, FIRMWARE_UPDATE, &state) == VEK_SUCCESS &&
                    (state & UPDATE_FINISHED);
         });
-    if (!finished) return Traced(VEK_FIRMWARE_AUTHENTICATION_TIMEOUT, "FW authentication timeout.\n");
+    if (!finished)
+        return Traced(VEK_FIRMWARE_AUTHENTICATION_TIMEOUT, "FW authentication timeout.\n");
     Trace("FW Image authentication finished.\n");
     if (state & UPDATE_REJECTED) return Traced(VEK_IMAGE_AUTHENTICATION_FAILED, "Bad FW image!\n");
     Trace("FW image authenticated.\n");
@@ -157,7 +158,8 @@ VEK_STATUS PatchModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offs
     const VEK_STATUS status = _VekK461GetFlashModuleSize(handle, module, &size);
     if (status != VEK_SUCCESS) return Traced(status, "Error reading module size.\n");
     if (offset >= patch.Size) {
-        return Traced(VEK_INVALID_PARAMETER, "Error: Requested Offset is bigger than BufferSize.\n");
+        return Traced(VEK_INVALID_PARAMETER,
+                      "Error: Requested Offset is bigger than BufferSize.\n");
     }
     if (patch.Size > UINT32_MAX - offset) return VEK_ALLOCATION_FAILED;
     const uint32_t total = std::max(size, offset + patch.Size);
@@ -199,8 +201,8 @@ void WarnOfEmptyModule(uint32_t module) {
 // An image may lack the module: its data is null then.
 VEK_STATUS TakeModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const MODULE& image,
                       MODULE* content) {
-    const VEK_STATUS status = _VekK461GetModuleFromComboImage(handle, module, image.Data, image.Size,
-                                                              &content->Data, &content->Size);
+    const VEK_STATUS status = _VekK461GetModuleFromComboImage(
+        handle, module, image.Data, image.Size, &content->Data, &content->Size);
     if (status == VEK_FLASH_REGION_EMPTY) {
         WarnOfEmptyModule(module);
         return VEK_SUCCESS;
@@ -324,7 +326,8 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, const MODULE& image, uint32
         VekDebugPrint(VEK_TRACE_EEPROM | VEK_TRACE_FLASH,
                       "Writing EEPROM portion of shared flash image.\n");
         const uint8_t overwrite_mac = (options & VEK_FLASH_OVERWRITE_MAC) != 0;
-        return TraceUpdate(VekWriteEepromImage(handle, words, count, overwrite_mac, nullptr), module);
+        return TraceUpdate(VekWriteEepromImage(handle, words, count, overwrite_mac, nullptr),
+                           module);
     });
 }
 
@@ -366,7 +369,8 @@ VEK_STATUS _VekK461WriteProtectedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t
 VEK_STATUS _VekK461WriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                            uint32_t length, uint32_t options,
                                            VEK_FLASH_PROGRESS_CALLBACK progress) {
-    VEK_STATUS status = _VekK461WriteProtectedFlashImageEx(handle, image, length, options, progress);
+    VEK_STATUS status =
+        _VekK461WriteProtectedFlashImageEx(handle, image, length, options, progress);
     if (status == VEK_SUCCESS) status = WriteShadowRam(handle, {image, length}, options);
     return VekTraceFailure(ReportEnd(progress, status), VEK_TRACE_FLASH,
                            "Error: _VekK461WriteSharedFlashImageEx returned %x\n", status);

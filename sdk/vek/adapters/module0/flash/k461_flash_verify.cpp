@@ -159,7 +159,8 @@ VEK_STATUS _VekK461VerifyFlash(VEK_ADAPTER_HANDLE handle, uint32_t start, uint8_
     if (status == VEK_SUCCESS) {
         status = ReadPointer(comparison, K461_FREE_AREA_POINTER_WORD, &free_area);
     }
-    if (status == VEK_SUCCESS) status = ReadPointer(comparison, K461_FIRMWARE_POINTER_WORD, &firmware);
+    if (status == VEK_SUCCESS)
+        status = ReadPointer(comparison, K461_FIRMWARE_POINTER_WORD, &firmware);
     if (status != VEK_SUCCESS) return status;
 
     if (free_area == K461_OPTION_ROM_START || firmware == K461_OPTION_ROM_START) {

@@ -326,6 +326,8 @@ dovra_status dovra_init_nvm_params_qxv8lan(dovra_hw* hw) {
     const bool is_rqk = hw->mac.type == dovra_zwb_rqk;
     nvm.type = dovra_nvm_platform_flash;
     if (is_rqk) {
+        if (hw->hw_addr == nullptr)
+            return dovra_fail(DOVRA_FAIL_CONFIG, "ERROR: Flash registers not mapped");
         PlaceBanks(hw, 0, GetBits(dovra_read_reg(hw, QXV_STRAPS), QXV_STRAPS_NVM_SECTORS) + 1);
         hw->flash_address = static_cast<uint8_t*>(hw->hw_addr) + RQK_FLASH_REGISTERS;
     } else {

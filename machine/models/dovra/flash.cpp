@@ -225,6 +225,7 @@ bool Create(FUNCTION& function) {
 }
 
 void Reset(FUNCTION& function, RESET kind) {
+    if (IsType(function, 19, 25)) return;  // the chipset's controller has the part
     Cell(function, EEPROM_CONTROL) |= FLASH_WRITES.With(WRITES_AT_REST);
     Arbitrate(function);
     if (TypeOf(function) < 28 || FlashPartOf(function).Bytes.empty()) return;

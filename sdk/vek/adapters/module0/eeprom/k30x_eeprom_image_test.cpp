@@ -188,7 +188,7 @@ TEST(K30xEepromImage, CarriesProtectedBlocksOver) {
     EXPECT_EQ(bench.Words(0, 8), (NVM_WORDS{0x5402, 0x0356, 0, 0, 0, 0, 0, 0x7707}));
     EXPECT_EQ(bench.Words(0x30, 1)[0], 0xC0F1);
 
-    dovra_protected_block own = {.word_offset = 8, .kind = 1, .size = 1, .mask = 0xFF00};
+    dovra_protected_block own = {8, 1, false, 0, 1, 0xFF00, nullptr};
     image = NewImage(0x60);
     EXPECT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), 0x60, 0, current.data(), 0,
                                             &own, 1),

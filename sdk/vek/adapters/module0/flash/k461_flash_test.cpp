@@ -128,9 +128,10 @@ TEST(K461Flash, ModulesLieWhereTheirPointersSay) {
         {0x8008, 0x3000, 2, 24, VEK_SUCCESS, VEK_SUCCESS, 0x3000, 0x2000},
         {0x8008, 0x8005, 2, 7, VEK_SUCCESS, VEK_SUCCESS, 0x2000, 0x3000},
         {0x8008, 0x8001, 2, 7, VEK_SUCCESS, VEK_SHADOW_RAM_POINTERS_CORRUPT, 0x2000, 0},
-        {0xFFFF, 0x8008, 0, 15, VEK_SHADOW_RAM_POINTERS_CORRUPT, VEK_SHADOW_RAM_POINTERS_CORRUPT},
+        {0xFFFF, 0x8008, 0, 15, VEK_SHADOW_RAM_POINTERS_CORRUPT, VEK_SHADOW_RAM_POINTERS_CORRUPT, 0,
+         0},
         {0x8003, 0x8008, 2, 0, VEK_SUCCESS, VEK_SUCCESS, 0, 0x1000},
-        {0x8003, 0x8008, 2, 3, VEK_INVALID_PARAMETER, VEK_INVALID_PARAMETER},
+        {0x8003, 0x8008, 2, 3, VEK_INVALID_PARAMETER, VEK_INVALID_PARAMETER, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -161,7 +162,7 @@ TEST(K461Flash, AnImageIsReadByItsValidBank) {
         uint8_t* data = nullptr;
         const VEK_STATUS status = VekGetModuleFromComboImage(bench.Handle, module, image.data(),
                                                              image.size(), &data, &size);
-        return status == VEK_SUCCESS ? data - image.data() : status;
+        return status == VEK_SUCCESS ? data - image.data() : int64_t{status};
     };
     EXPECT_EQ(find(0), 0);
     EXPECT_EQ(find(7), VEK_FLASH_REGION_EMPTY);

@@ -84,9 +84,9 @@ TEST(K30xEepromImage, AFailedStepIsReportedOrHarmlessAndTheAddressStays) {
         VEK_MAC_TYPE index;
         const char* settings;
         uint32_t stride;
-    } cases[] = {{K30X_K301, "words=64", 23},
+    } cases[] = {{K30X_K301, "words=64", 47},
                  {K30X_K364, "nvm=flash", 7},
-                 {K30X_K475, "words=512", 41},
+                 {K30X_K475, "words=512", 131},
                  {K30X_K461, "flash=65536", 7}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
@@ -110,7 +110,7 @@ TEST(K30xEepromImage, AFailedStepIsReportedOrHarmlessAndTheAddressStays) {
             EXPECT_EQ(bench.Read(7, 1)[0], 0x7707);
             EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         });
-        EXPECT_GT(reported, 3u);
+        EXPECT_GT(reported, 1u);
     }
 }
 

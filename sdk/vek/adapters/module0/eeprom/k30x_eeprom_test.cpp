@@ -193,7 +193,7 @@ TEST(K30xSizeWord, HasEachGenerationsForm) {
 }
 
 TEST(K30xSizeWord, TheFirmwareWritesALockedOneAndNothingElseChanges) {
-    FailEachStep(NvmSteps(83), [](FAILING_STEP& step) {
+    FailEachStep(NvmSteps(233), [](FAILING_STEP& step) {
         K30X_STORAGE_BENCH bench(K30X_K361, "words=1024", false);
         bench.SetWord(0x12, 0x4400);
         bench.SetWord(0xF8, 0x0777);

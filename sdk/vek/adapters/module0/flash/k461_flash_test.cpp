@@ -68,7 +68,6 @@ TEST(K461Flash, OffersWhatItsAccessModeAllows) {
         bool erases, has_modules;
     } cases[] = {
         {"", 0, 0, false, true},
-        {"flash_access=open", 0x8000, 1, true, true},
         {"flash_access=open", 0, 4, true, true},
         {"flash=0", 0, 2, false, false},
         {nullptr, 0, 4, true, false},

@@ -8,7 +8,7 @@ namespace {
 void K30xWriteAndVerifyFlash(benchmark::State& state) {
     constexpr uint32_t kLength = 2 << 20;
     K30X_STORAGE_BENCH bench(K30X_K366, "flash=2097152");
-    FLASH_BYTES image = PatternBytes(kLength);
+    FLASH_BYTES image = K30xPattern(kLength);
     for (auto _ : state) {
         if (VekWriteFlashImage(bench.Handle, image.data(), kLength, nullptr) != VEK_SUCCESS ||
             VekVerifyFlash(bench.Handle, 0, image.data(), kLength, nullptr, nullptr) !=

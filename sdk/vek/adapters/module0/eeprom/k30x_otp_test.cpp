@@ -44,7 +44,7 @@ TEST(K461Otp, ProgramsWordsUntilTheirPairIsLocked) {
 
 TEST(K461Otp, AShadowImageReplacesAllWords) {
     K30X_STORAGE_BENCH bench(K30X_K461);
-    const FLASH_BYTES image = PatternBytes(4098);
+    const FLASH_BYTES image = K30xPattern(4098);
     EXPECT_EQ(_VekK30xWriteShadowRamImage(bench.Handle, image.data(), 4098), VEK_INVALID_PARAMETER);
     EXPECT_EQ(_VekK30xWriteShadowRamImage(bench.Handle, image.data(), 5), VEK_SUCCESS);
     EXPECT_EQ(bench.Read(0, 3), (NVM_WORDS{0x0D00, 0x271A, 0}));

@@ -39,7 +39,7 @@ FLASH_BYTES K30X_STORAGE_BENCH::Address(uint32_t kind) {
     return address;
 }
 
-FLASH_BYTES PatternBytes(uint32_t length, uint32_t seed) {
+FLASH_BYTES K30xPattern(uint32_t length, uint32_t seed) {
     FLASH_BYTES bytes(length);
     for (uint32_t i = 0; i < length; ++i) bytes[i] = static_cast<uint8_t>(i * 13 + i / 256 + seed);
     return bytes;

@@ -30,6 +30,6 @@ struct K30X_STORAGE_BENCH : K30X_BENCH {
     FLASH_BYTES Address(uint32_t kind = 0);
 };
 
-FLASH_BYTES PatternBytes(uint32_t length, uint32_t seed = 0);
+FLASH_BYTES K30xPattern(uint32_t length, uint32_t seed = 0);
 // The steps of DovraModelFailEepromStep, of the function 0:3:0.0.
 FAILURE_PLAN NvmSteps(uint32_t stride);

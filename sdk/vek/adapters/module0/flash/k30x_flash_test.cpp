@@ -50,7 +50,7 @@ TEST(K30xFlash, EveryKindIsFoundWrittenVerifiedAndErased) {
                   c.index == K30X_K461 ? VEK_NO_FLASH : VEK_SUCCESS);
 
         DovraModelFlash(bench.Device)[9] = 0;
-        FLASH_BYTES image = PatternBytes(300);
+        FLASH_BYTES image = K30xPattern(300);
         ASSERT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 300, nullptr), VEK_SUCCESS);
         EXPECT_EQ(bench.Flash(0, 300), image);
         uint32_t dword = 0;
@@ -155,7 +155,7 @@ TEST(K30xFlash, APartThatHidesIsKnownByItsOpcodesOrByTrial) {
 TEST(K30xFlash, AK364KeepsItsNvm) {
     K30X_STORAGE_BENCH bench(K30X_K364, "nvm=flash flash=16384");
     const FLASH_BYTES nvm = bench.Flash(0, 8192);
-    FLASH_BYTES image = PatternBytes(8193);
+    FLASH_BYTES image = K30xPattern(8193);
     for (const uint32_t length : {8193u, UINT32_MAX - 8000}) {
         EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), length, nullptr),
                   VEK_FLASH_IMAGE_BAD);
@@ -188,7 +188,7 @@ TEST(K30xFlash, AFailedAccessErasesNoMoreThanTheImageNeeds) {
         DovraModelSerialFlash(bench.Device).EraseTime = 100;
         FailEachStep({.Event = event, .Stride = 3, .StrideFrom = 12}, [&](FAILING_STEP& step) {
             flash[1] = flash[0x8000] = 0;
-            FLASH_BYTES image = PatternBytes(4, 1);
+            FLASH_BYTES image = K30xPattern(4, 1);
             step.Arm();
             const VEK_STATUS status = VekWriteFlashImage(bench.Handle, image.data(), 4, nullptr);
             EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);

@@ -49,7 +49,7 @@ void SetImageWord(FLASH_BYTES& image, uint32_t word, uint16_t value) {
 
 // The free area follows the firmware, and lies outside the image.
 FLASH_BYTES Image(uint32_t firmware_sector, uint32_t sectors) {
-    FLASH_BYTES image = PatternBytes(firmware_sector * 4096);
+    FLASH_BYTES image = K30xPattern(firmware_sector * 4096);
     std::fill_n(image.begin() + 6, 8192 - 6, 0xFF);
     SetImageWord(image, 0x07, 0x7707);
     SetImageWord(image, 0x12, 0x4000);
@@ -143,7 +143,7 @@ TEST(K461Flash, ModulesLieWhereTheirPointersSay) {
         EXPECT_EQ(size, c.size);
     }
 
-    std::ranges::copy(PatternBytes(5), DovraModelFlash(bench.Device).end() - 5);
+    std::ranges::copy(K30xPattern(5), DovraModelFlash(bench.Device).end() - 5);
     bench.SetPointers(0x81FF, 0x8008, 1);
     FLASH_BYTES bytes(7);
     EXPECT_EQ(VekReadFlashModule(bench.Handle, 15, 4091, bytes.data(), 7), VEK_SUCCESS);
@@ -175,7 +175,7 @@ TEST(K461Flash, AnImageIsReadByItsValidBank) {
 }
 
 TEST(K461Flash, NoWriteReachesTheBanksOrTheRunningFirmware) {
-    const FLASH_BYTES data = PatternBytes(0x2001);
+    const FLASH_BYTES data = K30xPattern(0x2001);
     {
         K461_BENCH bench;
         const auto write = [&](uint32_t offset, uint32_t length) {
@@ -202,7 +202,7 @@ TEST(K461Flash, NoWriteReachesTheBanksOrTheRunningFirmware) {
 
 TEST(K461Flash, AnUpdateAtAnOffsetKeepsTheRestOfTheModule) {
     K461_BENCH bench;
-    FLASH_BYTES rom = PatternBytes(0x2000);
+    FLASH_BYTES rom = K30xPattern(0x2000);
     FLASH_BYTES patch(4, 0xEE);
     ASSERT_EQ(VekUpdateFlashModule(bench.Handle, 7, rom.data(), 0x2000), VEK_SUCCESS);
     EXPECT_EQ(_VekK461UpdateFlashModule(bench.Handle, 7, 4, patch.data(), 4),

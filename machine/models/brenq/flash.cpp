@@ -154,6 +154,9 @@ bool Create(FUNCTION& function) {
     part.ProgramTime = 0;  // the controller holds the host's access until a byte is in
     part.Bytes = MachineMapImage(device, "image", part.Size, WriteFactoryImage);
     FlashOf(function).PowerOnWindow = WindowSetting(device, part.Size);
+    // The doorbells of the protocol engine lie before the window.
+    if (function.Chip == &kSecondGeneration)
+        FlashOf(function).PowerOnWindow |= WINDOW_PLACE.With(PLACE_FAR);
     FlashPartOf(*function.Controller).BeforeChange = [](CONTROLLER& controller) {
         DetachShadowRam(controller);
     };

@@ -27,12 +27,14 @@ extern const TOPIC kTimeSyncTopic;
 extern const TOPIC kWakeUpTopic;
 extern const TOPIC kVirtualFunctionsTopic;
 extern const TOPIC kNoIntegratedFlashTopic;
+extern const TOPIC kProtocolEngineTopic;
+extern const TOPIC kQueuePairsTopic;
 
 namespace {
 
 constexpr uint32_t INTERRUPT_TABLE_SIZE = 0x8000;
 
-template <const TOPIC& FLASH_CONTROLLER>
+template <const TOPIC& FLASH_CONTROLLER, const TOPIC&... MORE>
 constexpr const TOPIC* kTopics[] = {
     // clang-format off
     &kFunctionTopic,
@@ -62,6 +64,7 @@ constexpr const TOPIC* kTopics[] = {
     &kTimeSyncTopic,
     &kWakeUpTopic,
     &kVirtualFunctionsTopic,
+    &MORE...,
     // clang-format on
 };
 
@@ -69,7 +72,8 @@ constexpr const TOPIC* kTopics[] = {
 
 constinit const CHIP kFirstGeneration = {"brenq", REGISTER_SPACE, kTopics<kNoIntegratedFlashTopic>,
                                          INTERRUPT_TABLE_SIZE};
-constinit const CHIP kSecondGeneration = {"brenq", REGISTER_SPACE, kTopics<kIntegratedFlashTopic>,
-                                          INTERRUPT_TABLE_SIZE};
+constinit const CHIP kSecondGeneration = {
+    "brenq", REGISTER_SPACE, kTopics<kIntegratedFlashTopic, kProtocolEngineTopic, kQueuePairsTopic>,
+    INTERRUPT_TABLE_SIZE};
 
 }  // namespace brenq_model

@@ -9,6 +9,7 @@ constexpr struct {
     {TULM_STRING_NOT_FOUND, "String was not found in string table"},
     {TULM_UNKNOWN_FAILURE, "Unknown failure"},
     {TULM_FUNCTION_TABLE_INIT_FAILED, "Function table init failure"},
+    {TULM_VEK_INIT_FAILED, "VEK could not initialize adapter"},
     {TULM_CALLBACK_NOT_REGISTERED, "Callback could not be registered"},
     {TULM_ADAPTER_NOT_READY, "Adapter not ready"},
     {TULM_MULTI_ADAPTER_LIST_FULL, "Multi adapter tx/rx list is full"},

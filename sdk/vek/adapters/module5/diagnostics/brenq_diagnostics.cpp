@@ -9,6 +9,7 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "module5/brenq_adapter.h"
+#include "module5/diagnostics/brenq_protocol_engine_tests.h"
 #include "module5/traffic/brenq_statistics.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
@@ -185,6 +186,8 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmBrenqGetReceivedByteCount;
+    table->TestPeBasic = _TulmBrenqPreconfiguredPeBasicTest;
+    table->TestIwarpLoopback = _TulmBrenqPreconfiguredIwarpLoopbackTest;
     table->GetSupportedTests = _TulmBrenqGetSupportedTests;
     return VEK_SUCCESS;
 }

@@ -187,9 +187,10 @@ TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease
         if (status == TULM_TEST_NOT_SUPPORTED && !TulmIsTestSupported(listed.Adapter, test))
             continue;
         const bool runs = test == TULM_TEST_FLASH || test == TULM_TEST_LINK;
-        EXPECT_EQ(status, runs                        ? VEK_SUCCESS
-                          : test == TULM_TEST_NETWORK ? VEK_NO_LINK
-                                                      : VEK_NOT_IMPLEMENTED);
+        EXPECT_EQ(status, runs                         ? VEK_SUCCESS
+                          : test == TULM_TEST_NETWORK  ? VEK_NO_LINK
+                          : test == TULM_TEST_PE_BASIC ? TULM_VEK_INIT_FAILED  // it has no engine
+                                                       : VEK_NOT_IMPLEMENTED);
     }
     TULM_INTERRUPT_TEST_AREA& area = listed.Adapter->InterruptTest;
     TulmSetupInterruptTest(listed.Adapter);

@@ -6,6 +6,7 @@
 
 #include "module3/hardware/common/lorvex_generic_fixture.h"
 #include "module3/hardware/common/lorvex_mac.h"
+#include "module3/hardware/common/lorvex_semaphore.h"
 #include "module3/hardware/lorvex_api.h"
 #include "testing/log_fixture.h"
 
@@ -58,6 +59,30 @@ TEST(LorvexEeprom, WritesARunAndNothingElse) {
             0);
         EXPECT_EQ(read, run);
         ExpectNothingHeld(bench);
+    }
+}
+
+TEST(LorvexEeprom, GoesWordByWordWhenThePageSizeIsNotLearnt) {
+    static MACHINE_DEVICE* device;
+    static uint32_t transfers;
+    static uint16_t read_back;
+    // 0: the pattern's write finds the EEPROM taken. The others stand for pages of 96 and 0 words.
+    for (const uint16_t word : {0, 32, 128}) {
+        SCOPED_TRACE(word);
+        LORVEX_GENERIC_BENCH bench("words=512 page=32");
+        device = bench.Device;
+        transfers = 0;
+        read_back = word;
+        if (word == 0) bench.Set(0x10160, 0x20);
+        bench.Hw->mac.ops.acquire_swfw_sync = [](lorvex_hw* hw, uint32_t resources) {
+            if (++transfers == 2) LorvexModelSetNvmWord(device, 128, read_back);
+            return lorvex_acquire_swfw_sync(hw, resources);
+        };
+        const WORDS run = Pattern(130);
+        const WORDS expected = With(bench.Words(), 127, run);
+        EXPECT_EQ(lorvex_write_eeprom_buffer(bench.Hw, 127, run.size(), run.data()), 0);
+        EXPECT_EQ(bench.Words(), expected);
+        EXPECT_EQ(bench.Hw->eeprom.word_page_size, 0);
     }
 }
 

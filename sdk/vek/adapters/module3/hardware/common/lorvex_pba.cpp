@@ -33,6 +33,13 @@ lorvex_status ReadPbaWords(lorvex_hw* hw, const uint16_t* image, uint32_t image_
     return LORVEX_SUCCESS;
 }
 
+// Not every generation's write tests the end of a run, and one past the end may land on word 0.
+lorvex_status CheckBlockOfEeprom(lorvex_hw* hw, uint32_t pointer, uint32_t length) {
+    (void)hw->eeprom.ops.init_params(hw);
+    if (length == 0) return LORVEX_FAIL_ARGUMENT;
+    return pointer + length > hw->eeprom.word_size ? LORVEX_FAIL_EEPROM : LORVEX_SUCCESS;
+}
+
 void SpellNumber(uint32_t number, uint8_t* text) {
     const auto digit = [number](uint32_t n) { return "0123456789ABCDEF"[number >> 4 * n & 0xF]; };
     const char spelled[kNumberTextSize] = {digit(7), digit(6), digit(5), digit(4), digit(3),
@@ -143,8 +150,9 @@ lorvex_status lorvex_write_pba_raw(lorvex_hw* hw, uint16_t* image, uint32_t imag
     const uint16_t length = is_text ? pba->pba_block[0] : 0;
 
     if (image == nullptr) {
-        const lorvex_status status =
-            hw->eeprom.ops.write_buffer(hw, PBA_WORD, PBA_WORD_COUNT, pba->word);
+        lorvex_status status = is_text ? CheckBlockOfEeprom(hw, pointer, length) : LORVEX_SUCCESS;
+        if (status != LORVEX_SUCCESS) return status;
+        status = hw->eeprom.ops.write_buffer(hw, PBA_WORD, PBA_WORD_COUNT, pba->word);
         if (status != LORVEX_SUCCESS || !is_text) return status;
         return hw->eeprom.ops.write_buffer(hw, pointer, length, pba->pba_block);
     }

@@ -21,5 +21,6 @@ lorvex_status lorvex_get_pba_block_size(lorvex_hw* hw, const uint16_t* image, ui
 // In an image the block has to end before the last word.
 lorvex_status lorvex_read_pba_raw(lorvex_hw* hw, const uint16_t* image, uint32_t image_size,
                                   uint16_t max_block_size, lorvex_pba* pba);
+// Changes nothing when the block is missing or does not fit.
 lorvex_status lorvex_write_pba_raw(lorvex_hw* hw, uint16_t* image, uint32_t image_size,
                                    const lorvex_pba* pba);

@@ -94,4 +94,26 @@ TEST(LorvexPba, ChangesNothingWhenItRefuses) {
     EXPECT_EQ(lorvex_get_pba_block_size(bench.Hw, image.data(), 23, nullptr), -5);
 }
 
+TEST(LorvexPba, KeepsTheOldNumberUnlessTheBlockFitsTheEeprom) {
+    const struct {
+        uint16_t pointer, length;
+        int status;
+    } cases[] = {{0x1FF, 2, -1}, {0xFFFF, 2, -1}, {0x100, 0, -32}, {0x1FE, 2, 0}};
+    for (const uint16_t device : {0x10FB, 0x7100, 0x1306}) {
+        LORVEX_READY_BENCH bench(device, "words=512");
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << std::hex << device << " at " << c.pointer);
+            WORDS expected = bench.Words();
+            uint16_t block[] = {c.length, 0x4142};
+            const lorvex_pba pba = {{0xFAFA, c.pointer}, block};
+            EXPECT_EQ(lorvex_write_pba_raw(bench.Hw, nullptr, 0, &pba), c.status);
+            if (c.status == 0) {
+                std::ranges::copy(pba.word, &expected[0x15]);
+                std::ranges::copy(block, &expected[c.pointer]);
+            }
+            EXPECT_EQ(bench.Words(), expected);
+        }
+    }
+}
+
 }  // namespace

@@ -18,6 +18,8 @@ extern const TOPIC kMdioTopic, kCopperPhyTopic, kNlPhyTopic, kI2cTopic, kI2cFrom
 extern const TOPIC kLinkModesOfV128Topic, kLinkModesOfV129Topic, kFlowFilterTopic;
 extern const TOPIC kFirmwareServicesTopic, kTokenTopic, kInternalPhyTopic, kSidebandCommandTopic;
 extern const TOPIC kM88PhyTopic, kCagePhyTopic;
+extern const TOPIC kPacketBufferTopic, kFifosOfV128Topic, kFifosFromV129Topic;
+extern const TOPIC kFilterTopic, kIpSecTopic, kTimeStampTopic, kWakeUpTopic;
 // clang-format on
 
 namespace {
@@ -75,7 +77,14 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(3, 5, 9, 10, 11), &kVirtualFunctionTopic},
     {Types(1), &kLinkModesOfV128Topic},
     {Types(2), &kLinkModesOfV129Topic},
+    {PORTS & ~Types(1), &kFilterTopic},  // before the flow filters, which take what is left
     {PORTS & ~Types(1), &kFlowFilterTopic},
+    {PORTS & ~Types(1), &kIpSecTopic},
+    {PORTS & ~Types(1), &kTimeStampTopic},
+    {PORTS & ~Types(1), &kWakeUpTopic},
+    {PORTS, &kPacketBufferTopic},
+    {Types(1), &kFifosOfV128Topic},
+    {PORTS & ~Types(1), &kFifosFromV129Topic},
 };
 
 struct DEVICES_OF_TYPE {

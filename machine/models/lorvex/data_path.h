@@ -61,6 +61,14 @@ uint32_t QueueFor(FUNCTION& function, const ARRIVAL& arrival, uint32_t pool, RSS
 // The virtual function that a queue belongs to, while the port is divided among them.
 std::optional<uint32_t> VirtualFunctionOf(FUNCTION& function, uint32_t queue);
 
+// Whether a valid entry holds the frame's destination.
+bool HasAddress(FUNCTION& function, std::span<const uint8_t> frame);
+
+// ---- filters.cpp
+
+// The value of the first EtherType filter that matches, 0 if none does.
+uint32_t EtherTypeFilterFor(FUNCTION& function, const MACHINE_HEADERS& headers);
+
 // ---- Rings
 
 constexpr uint32_t QUEUE_STRIDE = 0x40;

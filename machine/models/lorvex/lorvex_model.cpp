@@ -37,6 +37,20 @@ bool ReachesFlash(const FUNCTION& function, uint32_t resource, uint64_t* offset)
     return true;
 }
 
+// The virtual functions that it switches on lie behind the port's registers, not on the bus.
+void AddIovCapability(MACHINE_DEVICE* device) {
+    constexpr uint32_t kAt = 0x160;
+    constexpr uint16_t kId = 0x10;
+    constexpr uint32_t kFunctions = 64;
+    MachineAddCapability(device, kAt, kId);
+    MachineDefineConfig(device, kAt + 0x08, 2, 0, 0x1F);     // control
+    MachineDefineConfig(device, kAt + 0x0C, 2, kFunctions);  // initial
+    MachineDefineConfig(device, kAt + 0x0E, 2, kFunctions);  // total
+    MachineDefineConfig(device, kAt + 0x10, 2, 0, 0xFFFF);   // number
+    MachineDefineConfig(device, kAt + 0x14, 2, 384);         // first offset
+    MachineDefineConfig(device, kAt + 0x16, 2, 2);           // stride
+}
+
 void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
     const uint32_t window = HasFlashBehindRegisters(function) ? FlashBytes(function) : 0;
@@ -50,6 +64,7 @@ void Connect(FUNCTION& function) {
     MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        function.Chip->InterruptTableSize);
     MachineAddUsualCapabilities(device);
+    if (TypeOf(function) != 1 && !IsVirtual(TypeOf(function))) AddIovCapability(device);
     if (TypeOf(function) >= 4) MachineAddRegisterWindow(device);
     if (TypeOf(function) == 1) {
         MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);

@@ -103,6 +103,10 @@ bool IsTakenWithoutEntry(FUNCTION& function, std::span<const uint8_t> frame) {
 
 }  // namespace
 
+bool HasAddress(FUNCTION& function, std::span<const uint8_t> frame) {
+    return FindAddress(function, frame).has_value();
+}
+
 uint64_t PoolsFor(FUNCTION& function, std::span<const uint8_t> frame,
                   const MACHINE_HEADERS& headers) {
     if (headers.Tagged && (Cell(function, VLAN_CONTROL) & VLAN_FILTER_ENABLE) &&

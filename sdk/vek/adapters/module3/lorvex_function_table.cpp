@@ -18,15 +18,21 @@
 #include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "module3/traffic/lorvex_features.h"
+#include "module3/traffic/lorvex_filters.h"
+#include "module3/traffic/lorvex_packet_buffers.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_receive.h"
 #include "module3/traffic/lorvex_receive_setup.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/traffic/lorvex_rss.h"
+#include "module3/traffic/lorvex_security.h"
 #include "module3/traffic/lorvex_statistics.h"
+#include "module3/traffic/lorvex_time_sync.h"
 #include "module3/traffic/lorvex_traffic_classes.h"
 #include "module3/traffic/lorvex_transmit.h"
 #include "module3/traffic/lorvex_txrx_V128_rev0.h"
+#include "module3/virtual/lorvex_virtual_devices.h"
 #include "pci/pci_services.h"
 #include "registers/register_paths.h"
 #include "storage/flash_generic.h"
@@ -72,7 +78,7 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
                       "Access to the CSR via PCI I/O Configuration Space - enabled\n");
         table->ReadMacRegister32 = _VekReadMacRegister32ThroughConfig;
         table->WriteMacRegister32 = _VekWriteMacRegister32ThroughConfig;
-        // TO COME: TestCsrAccessViaPciIo
+        table->TestCsrAccessViaPciIo = _VekLorvexTestCsrAccessViaPciIo;
     }
 
     // ---- PHY, I2C, analog core and sideband
@@ -228,8 +234,53 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     }
 
     // ---- Packet buffers, filters, security, time stamps and wake-up
+    table->GetMaxFrameSize = _VekLorvexGetMaxFrameSize;
+    table->GetPacketBufferSize = _VekLorvexGetPacketBufferSize;
+    table->GetPacketBufferRange = _VekLorvexGetPacketBufferRange;
+    table->GetPacketBufferTotal = _VekLorvexGetPacketBufferTotal;
+    table->GetPacketBufferBounds = _VekLorvexGetPacketBufferBounds;
+    table->ReadPacketBufferMemory = _VekLorvexReadPacketBufferMemory;
+    table->WritePacketBufferMemory = _VekLorvexWritePacketBufferMemory;
+    table->ReadPacketBufferDword = _VekLorvexReadPacketBufferDword;
+    if (type == VEK_MAC_V128) {
+        table->ReadPacketBufferMemory = _VekV128ReadPacketBufferMemory;
+        table->WritePacketBufferMemory = _VekV128WritePacketBufferMemory;
+        table->ReadPacketBufferDword = _VekV128ReadPacketBufferDword;
+    }
+    table->GetFilterCapability = _VekLorvexGetFilterCapability;
+    table->SetupBcnFilter = _VekLorvexSetupBcnFilter;
+    table->FindReceiveAddress = _VekLorvexFindReceiveAddress;
+    if (type >= VEK_MAC_V129) {
+        table->GetMaxIpSecSaCount = _VekLorvexGetMaxIpSecSaCount;
+        table->GetUsedIpSecSaCount = _VekLorvexGetUsedIpSecSaCount;
+        table->GetTimestamps = _VekLorvexGetTimestamps;
+        table->GetSystemTime = _VekLorvexGetSystemTime;
+        table->GetTxTimestamp = _VekLorvexGetTxTimestamp;
+        table->GetRxTimestamp = _VekLorvexGetRxTimestamp;
+        table->ClearTxTimestamp = _VekLorvexClearTxTimestamp;
+        table->ClearRxTimestamp = _VekLorvexClearRxTimestamp;
+        table->GetRxTimestampSequenceId = _VekLorvexGetRxTimestampSequenceId;
+        table->AdjustSystemTime = _VekLorvexAdjustSystemTime;
+        table->SetTimeIncrement = _VekLorvexSetTimeIncrement;
+        table->EnableRxFcoeFiltering = VekLorvexEnableRxFcoeFiltering;
+        table->SetFcoeLegacyMode = _VekLorvexSetFcoeLegacyMode;
+        table->SetWakeUpFilter = _VekLorvexSetWakeUpFilter;
+        table->ClearWakeUpStatus = _VekLorvexClearWakeUpStatus;
+        table->GetWakeUpStatus = _VekLorvexGetWakeUpStatus;
+        table->GetFlexFilterData = _VekLorvexGetFlexFilterData;
+        table->SetManageabilityFilters = _VekLorvexSetManageabilityFilters;
+        table->SetNoSnoop = _VekLorvexSetNoSnoop;
+    }
+    if (type >= VEK_MAC_V345) table->SetVxlanUdpPort = _VekLorvexSetFcoeMode;
 
     // ---- Virtual functions
+    if (type >= VEK_MAC_V129) {
+        table->GetNumOfSupportedVfs = _VekLorvexGetNumOfSupportedVfs;
+        table->EnableVirtualDevices = _VekLorvexEnableVirtualDevices;
+        table->GetVirtualDeviceInfo = _VekLorvexGetVirtualDeviceInfo;
+        table->WriteMailbox = _VekLorvexWriteMailbox;
+        table->ReadMailbox = _VekLorvexReadMailbox;
+    }
 
     // ---- EEPROM and MAC addresses
     table->GetEepromSize = _VekLorvexGetEepromSize;

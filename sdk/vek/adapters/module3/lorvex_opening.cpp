@@ -12,6 +12,7 @@
 #include "module3/lorvex_life_cycle.h"
 #include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
+#include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "vek/pci.h"
 
@@ -147,7 +148,7 @@ void SetUpPort(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FLA
         (void)lorvex_set_phy_power(_VekLorvexHw(handle), true);
     }
     (void)_VekLorvexSetAdapterCapabilities(handle);
-    // TO COME: if (for_traffic) _VekLorvexInitializeOffloadConfigurations
+    if (for_traffic) _VekLorvexInitializeOffloadConfigurations(handle);
 
     if (handle->MacType == VEK_MAC_V345EM_X || handle->MacType == VEK_MAC_V345EM_A) {
         handle->SidebandAccess = 1;

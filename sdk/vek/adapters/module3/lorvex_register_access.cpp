@@ -2,8 +2,20 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
+#include "vek/registers.h"
 
 namespace {
+
+constexpr uint32_t CONFIG_ADDRESS_DWORD = 38;
+constexpr uint32_t CONFIG_ADDRESS_ENABLE = 1u << 31;
+constexpr uint32_t CONFIG_DATA_DWORD = 39;
+
+constexpr uint32_t NVM_READ = 0x1'0014;
+constexpr BIT_FIELD NVM_READ_DATA = Bits(31, 16);
+constexpr uint32_t NVM_READ_WORD_SHIFT = 2;
+constexpr uint32_t NVM_READ_DONE = 1u << 1;
+constexpr uint32_t NVM_READ_START = 1u << 0;
+constexpr uint32_t NVM_PCIE_CONFIG_POINTER = 6;
 
 constexpr uint32_t kMethodIoPorts = 1;
 constexpr uint32_t kDataPort = 4;  // behind the address port
@@ -23,6 +35,21 @@ VEK_STATUS SelectByPort(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     if (!IsInWindow(handle, offset)) return VEK_INVALID_MAC_REGISTER;
     VekWritePort32(handle->IoBase, offset);
     return VEK_SUCCESS;
+}
+
+enum class PROBE { DONE, WRITE_FAILED, READ_FAILED };
+
+// Without a wait: the way through configuration space is slower than the NVM.
+PROBE ProbeNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t* data, VEK_STATUS* status) {
+    uint32_t value = word << NVM_READ_WORD_SHIFT | NVM_READ_START;
+    VekDebugPrint(VEK_TRACE_INIT, "Set #%08x in #%08x CSR reg\n", value, NVM_READ);
+    *status = VekWriteMacRegister32(handle, NVM_READ, value);
+    if (*status != VEK_SUCCESS) return PROBE::WRITE_FAILED;
+    *status = VekReadMacRegister32(handle, NVM_READ, &value);
+    VekDebugPrint(VEK_TRACE_INIT, "CSR via PCI I/O: PCIe Gen Config #%08X\n", value);
+    *data = GetBits(value, NVM_READ_DATA);
+    const bool done = (value & (NVM_READ_DONE | NVM_READ_START)) == NVM_READ_DONE;
+    return *status == VEK_SUCCESS && done ? PROBE::DONE : PROBE::READ_FAILED;
 }
 
 }  // namespace
@@ -89,4 +116,43 @@ uint64_t _VekLorvexGetIoBaseAddress(VEK_ADAPTER_HANDLE handle) { return handle->
 
 uint32_t _VekLorvexGetAuxiliaryRegionSize(VEK_ADAPTER_HANDLE handle) {
     return LORVEX_AUXILIARY_REGION_SIZE;
+}
+
+VEK_STATUS _VekLorvexConfigureCsrAccessViaPciIo(VEK_ADAPTER_HANDLE handle) {
+    if (handle->MacType < VEK_MAC_V344) return VEK_RESOURCE_UNAVAILABLE;
+    VekDebugPrint(VEK_TRACE_INIT,
+                  "Configure registers for Access to the CSR via PCI I/O Configuration Space\n");
+    VEK_CONFIG_WINDOW& window = handle->ConfigWindow;
+    window.AddressDword = CONFIG_ADDRESS_DWORD;
+    window.DataDword = CONFIG_DATA_DWORD;
+    window.EnableMask = CONFIG_ADDRESS_ENABLE;
+    VekInitializeSpinLock(&window.Lock);
+    return VEK_SUCCESS;
+}
+
+uint8_t _VekLorvexTestCsrAccessViaPciIo(VEK_ADAPTER_HANDLE handle) {
+    VekDebugPrint(VEK_TRACE_INIT,
+                  "Checking if the access to CSR via PCI I/O Configuration Space is allowed\n");
+    if (_VekLorvexConfigureCsrAccessViaPciIo(handle) != VEK_SUCCESS) {
+        VekDebugPrint(VEK_TRACE_INIT,
+                      "Access to CSR vis I/O PCI is not supported for this device\n");
+        return 0;
+    }
+    uint32_t word = 0;
+    VEK_STATUS status = VEK_SUCCESS;
+    PROBE probe = ProbeNvmWord(handle, NVM_PCIE_CONFIG_POINTER, &word, &status);
+    if (probe != PROBE::DONE) {
+        VekDebugPrint(VEK_TRACE_INIT, "CSR via PCI I/O: PCIe Gen Config %s error #%08x\n",
+                      probe == PROBE::WRITE_FAILED ? "WR" : "RD", status);
+        return 0;
+    }
+    probe = ProbeNvmWord(handle, word + 2, &word, &status);
+    if (probe == PROBE::WRITE_FAILED) {
+        VekDebugPrint(VEK_TRACE_INIT, "CSR via PCI I/O: PCIe Config Word 2 WR error #%08x\n",
+                      status);
+    } else if (probe == PROBE::READ_FAILED) {
+        VekDebugPrint(VEK_TRACE_INIT, "CSR via PCI I/O: PCIe Config Word 2 RD error (#%08x)\n",
+                      status);
+    }
+    return probe == PROBE::DONE;
 }

@@ -29,3 +29,9 @@ VEK_STATUS _VekLorvexSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t
 void* _VekLorvexGetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address);
 uint64_t _VekLorvexGetIoBaseAddress(VEK_ADAPTER_HANDLE handle);
 uint32_t _VekLorvexGetAuxiliaryRegionSize(VEK_ADAPTER_HANDLE handle);
+
+// Describes the pair of configuration dwords that leads to the registers; VEK_RESOURCE_UNAVAILABLE
+// before the V344, which has none.
+VEK_STATUS _VekLorvexConfigureCsrAccessViaPciIo(VEK_ADAPTER_HANDLE handle);
+// The same, then 1 if two NVM words can be read by the adapter's present way.
+uint8_t _VekLorvexTestCsrAccessViaPciIo(VEK_ADAPTER_HANDLE handle);

@@ -2,16 +2,25 @@
 #include "module3/module3.h"
 
 #include "module3/lorvex_opening.h"
+#include "module3/virtual/lorvex_virtual_devices.h"
+#include "module3/virtual/lorvex_virtual_opening.h"
 #include "module_pattern.h"
 
 namespace {
+
+VEK_STATUS InitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* device,
+                             VEK_ADAPTER_HANDLE* handle, VEK_INIT_FLAGS flags) {
+    return _VekLorvexIsVirtualDevice(location)
+               ? _VekLorvexVirtInitializeAdapter(location, device, handle, flags)
+               : _VekLorvexInitializeAdapter(location, device, handle, flags);
+}
 
 constexpr VEK_FAMILY kFamily = {
     .Module = VEK_MODULE_LORVEX,
     .IsDeviceSupported = _VekLorvexIsDeviceSupported,
     .GetMacType = _VekLorvexGetMacTypeFromPci,
     .OnlyMacType = 0,
-    .InitializeAdapter = _VekLorvexInitializeAdapter,
+    .InitializeAdapter = InitializeAdapter,
     .Names = &VEK_LORVEX_NAME_TABLE,
 };
 

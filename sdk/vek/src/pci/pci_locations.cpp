@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "pci/pci_services.h"
 #include "pci/pci_support.h"
 #include "vek/os.h"
 #include "vek/pci.h"
@@ -86,6 +87,14 @@ VEK_VIRTUAL_LOCATION VekGetVirtualLocation(const VEK_DEVICE_LOCATION& location) 
     std::memcpy(&fields.Module, area + VIRTUAL_MODULE, sizeof fields.Module);
     fields.IsVirtual = area[VIRTUAL_FLAG] == 1;
     return fields;
+}
+
+void _VekMarkVirtualLocation(VEK_DEVICE_LOCATION* location, uint32_t parent_slot, uint16_t module) {
+    char* area = location->InstanceId;
+    std::memcpy(area + VIRTUAL_PARENT_SLOT, &parent_slot, sizeof parent_slot);
+    std::memcpy(area + VIRTUAL_MODULE, &module, sizeof module);
+    area[VIRTUAL_FLAG] = 1;
+    location->Marker = VEK_DEVICE_MARKER;
 }
 
 VEK_STATUS VekGetDeviceLocationList(VEK_DEVICE_LOCATION* locations, uint32_t* count) {

@@ -15,3 +15,6 @@ VEK_STATUS _VekGenericGetMsiCapability(VEK_ADAPTER_HANDLE handle, uint32_t* capa
 VEK_STATUS _VekGenericGetMsixInformation(VEK_ADAPTER_HANDLE handle, uint32_t* vectors,
                                          uint64_t* table_address, uint32_t* table_offset,
                                          uint32_t* capability_offset, uint8_t* found);
+
+// Makes the location one of a virtual function, as VekGetVirtualLocation reads it.
+void _VekMarkVirtualLocation(VEK_DEVICE_LOCATION* location, uint32_t parent_slot, uint16_t module);

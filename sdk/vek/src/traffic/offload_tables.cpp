@@ -146,7 +146,7 @@ VEK_STATUS GetFilters(VEK_ADAPTER_HANDLE handle, const FILTER_KIND<Configuration
 // For test packets, until a caller stores associations of his own; it protects nothing.
 constexpr VEK_IPSEC_ASSOCIATION kTestAssociation = [] {
     VEK_IPSEC_ASSOCIATION association = {};
-    std::ranges::fill(association.Key, 0x0123'4567u);
+    std::ranges::fill(association.Key, VEK_TEST_KEY_WORD);
     association.Salt = 0x89AB'CDEF;
     association.Address[3] = 0xFFFF'FFFF;
     association.Spi = 1;

@@ -47,17 +47,6 @@ void WriteRingPlace(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, ui
     Put(handle, registers + LORVEX_RING_LENGTH, count * sizeof(LORVEX_DESCRIPTOR));
 }
 
-// A reset clears the base registers. They alone do not tell, though: a new ring may lie where the
-// last one did.
-bool ControllerHas(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring* programmed,
-                   uint32_t registers) {
-    return programmed != nullptr &&
-           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_LOW) ==
-               _VekLorvexLow(programmed->ring_physical) &&
-           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_HIGH) ==
-               _VekLorvexHigh(programmed->ring_physical);
-}
-
 lorvex_queue_ring* ProgramReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     lorvex_queue_ring* ring = _VekLorvexRxRing(handle, queue);
     if (ring == nullptr || ring->ring == nullptr) return ring;
@@ -249,6 +238,17 @@ bool _VekLorvexTurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, const lorvex_queue
     return true;
 }
 
+// A reset clears the base registers. They alone do not tell, though: a new ring may lie where the
+// last one did.
+bool _VekLorvexControllerHasRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring* programmed,
+                                 uint32_t registers) {
+    return programmed != nullptr &&
+           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_LOW) ==
+               _VekLorvexLow(programmed->ring_physical) &&
+           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_HIGH) ==
+               _VekLorvexHigh(programmed->ring_physical);
+}
+
 VEK_STATUS _VekLorvexPrepareTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
     VEK_STATUS status = VEK_SUCCESS;
@@ -256,8 +256,8 @@ VEK_STATUS _VekLorvexPrepareTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t qu
         status = _VekLorvexAllocateTransmitResources(handle, LORVEX_DEFAULT_COUNT, 0);
         if (!IsUsable(status)) return status;
     }
-    if (ControllerHas(handle, _VekLorvexProgrammedTxRing(handle, queue),
-                      _VekLorvexTxQueueRegisters(handle, queue))) {
+    if (_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedTxRing(handle, queue),
+                                    _VekLorvexTxQueueRegisters(handle, queue))) {
         return status;
     }
     if (handle->TransmitBuffers.BlastRecord != nullptr) {
@@ -292,7 +292,8 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
             VekLorvexAllocateReceiveResources(handle, LORVEX_DEFAULT_COUNT, 0, queue);
         if (status != VEK_SUCCESS) return status;
     }
-    if (!ControllerHas(handle, _VekLorvexProgrammedRxRing(handle, queue), LORVEX_RX_QUEUE(queue))) {
+    if (!_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedRxRing(handle, queue),
+                                     LORVEX_RX_QUEUE(queue))) {
         _VekLorvexSetupReceiveQueue(handle, queue);
     }
     return VEK_SUCCESS;

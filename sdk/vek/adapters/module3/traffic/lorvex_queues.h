@@ -46,6 +46,9 @@ void _VekLorvexWriteTransmitRingRegisters(VEK_ADAPTER_HANDLE handle, lorvex_queu
 // Where the method asks for it, else false.
 bool _VekLorvexTurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,
                                    uint32_t registers);
+// Whether the queue's registers name this ring; false for null.
+bool _VekLorvexControllerHasRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring* programmed,
+                                 uint32_t registers);
 // Builds all rings if this queue, which has a record, has none, and programs its ring unless the
 // controller has it. The allocation's status: the queue may be enabled after VEK_SUCCESS and
 // VEK_ALLOCATED_LESS_THAN_REQUESTED.

@@ -1,0 +1,274 @@
+#include "module3/virtual/lorvex_virtual_devices.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "adapter.h"
+#include "module3/hardware/common/lorvex_mailbox.h"
+#include "module3/lorvex_adapter.h"
+#include "module3/lorvex_register_access.h"
+#include "module3/module3.h"
+#include "pci/pci_services.h"
+#include "vek/pci.h"
+#include "vek/pci_express.h"
+#include "vek/pci_ids.h"
+
+namespace {
+
+// Dwords of the SR-IOV capability.
+constexpr uint32_t IOV_CONTROL = 0x168 / 4;
+constexpr uint32_t IOV_CONTROL_MEMORY_SPACE = 1u << 3;
+constexpr uint32_t IOV_CONTROL_ENABLE = 1u << 0;
+constexpr uint32_t IOV_LIMITS = 0x16C / 4;
+constexpr BIT_FIELD IOV_LIMITS_TOTAL = Bits(31, 16);
+constexpr uint32_t IOV_NUMBER = 0x170 / 4;
+constexpr BIT_FIELD IOV_NUMBER_OF_FUNCTIONS = Bits(15, 0);
+constexpr uint32_t IOV_ROUTING = 0x174 / 4;
+constexpr BIT_FIELD IOV_ROUTING_STRIDE = Bits(31, 16);
+constexpr BIT_FIELD IOV_ROUTING_FIRST = Bits(15, 0);
+
+constexpr uint32_t QUEUE_MODE = 0x5818;
+constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;  // in QUEUE_MODE and TX_QUEUE_MODE
+constexpr uint32_t TX_QUEUE_MODE = 0x8120;
+constexpr uint32_t TX_QUEUE_MODE_KEPT = 0xF;
+constexpr uint32_t TX_QUEUE_MODE_POOLS = 1u << 1;
+constexpr uint32_t TX_ARBITER = 0x4900;
+constexpr uint32_t TX_ARBITER_STOPPED = 1u << 6;
+constexpr uint32_t POOL_CONTROL = 0x51B0;
+constexpr uint32_t POOL_CONTROL_ENABLE = 1u << 0;
+constexpr uint32_t ADDRESS_POOLS(uint32_t entry) { return 0xA600 + 8 * entry; }  // 64 bits
+constexpr uint32_t INTERRUPT_MODE = 0x898;
+constexpr uint32_t INTERRUPT_MODE_POOLS = 3u << 14;
+constexpr uint32_t INTERRUPT_MODE_32_POOLS = 2u << 14;
+
+constexpr uint32_t BUS_CONTROL = 0x1'1000;
+constexpr uint32_t BUS_CONTROL_FUNCTIONS = 0x3;
+constexpr uint32_t BUS_EXTENDED_CONTROL = 0x1'1050;
+constexpr uint32_t BUS_EXTENDED_SET = 0x04C4'B402;
+constexpr uint32_t BUS_EXTENDED_CLEARED = 0x04C4'B403;
+// A window to the configuration space of the virtual functions.
+constexpr uint32_t FUNCTION_CONFIG_ADDRESS = 0x1'1088;
+constexpr BIT_FIELD FUNCTION_CONFIG_NUMBER = Bits(30, 16);
+constexpr uint32_t FUNCTION_CONFIG_COMMAND = 0x8000'0004;
+constexpr uint32_t FUNCTION_CONFIG_DATA = 0x1'108C;
+
+// Of a virtual function's slot.
+constexpr BIT_FIELD SLOT_PORT = Bits(15, 15);
+constexpr BIT_FIELD SLOT_ROUTING = Bits(14, 8);
+constexpr uint32_t kRoutingBase = 16;
+constexpr uint32_t kRoutingStride = 2;
+
+constexpr uint32_t kMostFunctions = 64;
+constexpr uint32_t kMostLocations = 40;
+constexpr uint32_t kNetworkClass = 2;
+constexpr uint32_t kResourceCount = 2;
+
+constexpr uint32_t kConfigSettleMs = 5;
+constexpr uint32_t kMessagePolls = 1000;
+constexpr uint32_t kMessagePollUs = 5'000;
+
+uint32_t enabled_functions;
+
+void Change(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear, uint32_t set) {
+    (void)_VekLorvexChangeRegister(handle, offset, clear, set);
+}
+
+void WriteConfig(VEK_ADAPTER_HANDLE handle, uint32_t dword, uint32_t value) {
+    (void)VekWritePciExpressConfig32(handle->Location, dword, value);
+}
+
+void CreateFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config, uint32_t count) {
+    WriteConfig(handle, IOV_NUMBER, config[IOV_NUMBER] | count);
+    VekDelayMilliseconds(kConfigSettleMs);
+    const uint32_t control = config[IOV_CONTROL] | IOV_CONTROL_MEMORY_SPACE;
+    WriteConfig(handle, IOV_CONTROL, control);
+    VekDelayMilliseconds(kConfigSettleMs);
+    WriteConfig(handle, IOV_CONTROL, control | IOV_CONTROL_ENABLE);
+}
+
+void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uint32_t function) {
+    const uint32_t entry = function + 1;
+    uint8_t address[6] = {};
+    (void)_VekDeriveMacAddress(port_address, entry, address);
+    (void)VekWriteReceiveAddressEntry(handle, address, entry);
+    const uint32_t pool = 1u << function % 32;
+    (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry), function < 32 ? pool : 0);
+    if (function >= 32) (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry) + 4, pool);
+
+    (void)VekWriteMacRegister32(handle, FUNCTION_CONFIG_ADDRESS,
+                                PutBits(FUNCTION_CONFIG_COMMAND, FUNCTION_CONFIG_NUMBER, function));
+    Change(handle, FUNCTION_CONFIG_DATA, 0, PCI_COMMAND_BUS_MASTER);
+}
+
+void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
+    const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
+    if ((mode & POOLS_OF_FOUR_QUEUES) == POOLS_OF_FOUR_QUEUES) return;
+    (void)VekWriteMacRegister32(handle, QUEUE_MODE, mode | POOLS_OF_FOUR_QUEUES);
+
+    uint8_t address[6] = {};
+    (void)VekReadAdapterMacAddress(handle, address);
+    Change(handle, ADDRESS_POOLS(0), 0, 1);
+    for (uint32_t function = 0; function < count; ++function) {
+        ConnectFunction(handle, address, function);
+    }
+    Change(handle, BUS_CONTROL, 0, BUS_CONTROL_FUNCTIONS);
+    Change(handle, BUS_EXTENDED_CONTROL, 0, BUS_EXTENDED_SET);
+    Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, INTERRUPT_MODE_32_POOLS);
+    Change(handle, POOL_CONTROL, 0, POOL_CONTROL_ENABLE);
+
+    // The transmit queues are divided anew only while their arbiter stands still.
+    const uint32_t arbiter = _VekReadMacRegister32Value(handle, TX_ARBITER);
+    (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter | TX_ARBITER_STOPPED);
+    Change(handle, TX_QUEUE_MODE, ~TX_QUEUE_MODE_KEPT, POOLS_OF_FOUR_QUEUES);
+    (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter);
+}
+
+void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
+    Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
+    Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);
+    Change(handle, TX_QUEUE_MODE, TX_QUEUE_MODE_POOLS, 0);
+    WriteConfig(handle, IOV_CONTROL,
+                config[IOV_CONTROL] & ~(IOV_CONTROL_MEMORY_SPACE | IOV_CONTROL_ENABLE));
+    WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS, 0));
+    Change(handle, BUS_CONTROL, BUS_CONTROL_FUNCTIONS, 0);
+}
+
+VEK_DEVICE_LOCATION LocationOf(const VEK_DEVICE_LOCATION& port, uint32_t function) {
+    uint32_t routing = 0;
+    (void)VekReadPciExpressConfig32(port, IOV_ROUTING, &routing);
+    VEK_DEVICE_LOCATION location = port;
+    location.Slot = PutBits(
+        port.Slot, SLOT_ROUTING,
+        GetBits(routing, IOV_ROUTING_FIRST) / 8 + function * GetBits(routing, IOV_ROUTING_STRIDE));
+    location.Slot = PutBits(location.Slot, SLOT_PORT, PciFunction(port.Slot));
+    _VekMarkVirtualLocation(&location, port.Slot, VEK_MODULE_LORVEX);
+    return location;
+}
+
+// `port` and `header` are room to work in.
+VEK_STATUS DescribeFunction(const VEK_DEVICE_LOCATION& location, VEK_DEVICE* port,
+                            PCI_DEVICE* header, VEK_DEVICE* device) {
+    const VEK_VIRTUAL_LOCATION function = VekGetVirtualLocation(location);
+    if (function.IsVirtual != 1) return VEK_INVALID_PCI_SLOT;
+    *device = {};
+    VEK_DEVICE_LOCATION port_location = {};
+    VEK_STATUS status = VekGetDeviceLocationFromPciExpressSlot(function.ParentSlot, &port_location);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_PCI,
+                               "VekGetDeviceLocationFromPciExpressSlot failed 0x%08x\n", status);
+    }
+    status = VekGetDeviceInformation(&port_location, port);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_PCI,
+                               "VekGetDeviceInformation for parent device failed 0x%08x\n", status);
+    }
+
+    header->VendorId = port->VendorId;
+    header->DeviceId = port->DeviceId;
+    header->SubsystemVendorId = port->SubsystemVendorId;
+    header->SubsystemId = port->SubsystemId;
+    header->RevisionId = port->RevisionId;
+    const VEK_MAC_TYPE type = _VekLorvexGetMacTypeFromPci(header);
+    if (type != VEK_MAC_V129 && type != VEK_MAC_V344) {
+        return VekTraceFailure(VEK_INVALID_PCI_SLOT, VEK_TRACE_PCI,
+                               "Couldn't find a matching MAC type for the parent device: 0x%04x\n",
+                               header->DeviceId);
+    }
+
+    device->Marker = VEK_DEVICE_MARKER;
+    device->VendorId = port->VendorId;
+    device->DeviceId = type == VEK_MAC_V129 ? VEK_DEVICE_V129_V1 : VEK_DEVICE_V344_V1;
+    device->SubsystemId = port->SubsystemId;
+    device->SubsystemVendorId = port->SubsystemVendorId;
+    device->RevisionId = port->RevisionId;
+    device->Class = kNetworkClass;
+    device->Subclass = port->Subclass;
+    device->ResourceCount = kResourceCount;
+    std::memcpy(device->Resources, port->Resources, sizeof device->Resources);
+    device->Location = location;
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+// ---- The port
+
+uint32_t _VekLorvexGetNumOfSupportedVfs(VEK_ADAPTER_HANDLE handle) {
+    uint32_t limits = 0;
+    if (VekReadPciExpressConfig32(handle->Location, IOV_LIMITS, &limits) != VEK_SUCCESS) return 0;
+    return GetBits(limits, IOV_LIMITS_TOTAL);
+}
+
+VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count,
+                                          uint8_t enable) {
+    uint32_t* config = VekAllocate<uint32_t>(PCI_EXPRESS_CONFIG_DWORDS);
+    if (config == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    (void)VekReadPciExpressConfigBytes(handle->Location, 0, PCI_EXPRESS_CONFIG_BYTES, config);
+    if (enable == 1) {
+        enabled_functions = std::min(count, kMostFunctions);
+        if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) == 0) {
+            CreateFunctions(handle, config, enabled_functions);
+        }
+        SetUpSwitch(handle, enabled_functions);
+    } else {
+        RemoveFunctions(handle, config);
+        enabled_functions = 0;
+    }
+    VekFreeMemory(config);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekLorvexGetVirtualDeviceInfo(VEK_ADAPTER_HANDLE handle, VEK_DEVICE_LOCATION* locations,
+                                          uint32_t* count) {
+    const uint32_t listed = std::min(enabled_functions, kMostLocations);
+    *count = locations != nullptr ? std::min(listed, *count) : listed;
+    if (locations == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    for (uint32_t function = 0; function < *count; ++function) {
+        locations[function] = LocationOf(handle->Location, function);
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekLorvexWriteMailbox(VEK_ADAPTER_HANDLE handle, void* message) {
+    if (message == nullptr) return VEK_INVALID_PARAMETER;
+    auto* record = static_cast<LORVEX_MESSAGE*>(message);
+    const lorvex_status status = lorvex_write_mbx(_VekLorvexHw(handle), _VekLorvexWordsOf(record),
+                                                  record->Length, record->Function);
+    return status == LORVEX_SUCCESS ? VEK_SUCCESS : VEK_TIMEOUT;
+}
+
+VEK_STATUS _VekLorvexReadMailbox(VEK_ADAPTER_HANDLE handle, void* message) {
+    if (message == nullptr) return VEK_INVALID_PARAMETER;
+    auto* record = static_cast<LORVEX_MESSAGE*>(message);
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kMessagePolls, kMessagePollUs,
+                 [&] { return lorvex_check_for_msg(hw, record->Function) == LORVEX_SUCCESS; })) {
+        return VEK_TIMEOUT;
+    }
+    const lorvex_status status =
+        lorvex_read_mbx(hw, _VekLorvexWordsOf(record), record->Length, record->Function);
+    return status == LORVEX_SUCCESS ? VEK_SUCCESS : VEK_TIMEOUT;
+}
+
+// ---- Locations
+
+bool _VekLorvexIsVirtualDevice(const VEK_DEVICE_LOCATION& location) {
+    return VekIsOsDeviceLocation(&location) && VekGetVirtualLocation(location).IsVirtual == 1;
+}
+
+uint32_t _VekLorvexVirtNumberOf(const VEK_DEVICE_LOCATION& location) {
+    return (GetBits(location.Slot, SLOT_ROUTING) - kRoutingBase) / kRoutingStride;
+}
+
+VEK_STATUS _VekLorvexGetVirtualDeviceInformation(VEK_DEVICE_LOCATION location, VEK_DEVICE* device) {
+    if (device == nullptr) return VEK_INVALID_PARAMETER;
+    auto* port = VekAllocate<VEK_DEVICE>();
+    auto* header = VekAllocate<PCI_DEVICE>();
+    const VEK_STATUS status = port != nullptr && header != nullptr
+                                  ? DescribeFunction(location, port, header, device)
+                                  : VEK_ALLOCATION_FAILED;
+    VekFreeMemory(header);
+    VekFreeMemory(port);
+    return status;
+}

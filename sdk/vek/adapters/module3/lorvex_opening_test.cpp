@@ -95,6 +95,25 @@ TEST(LorvexOpening, AnEarlyGenerationWhoseWindowIsDeadIsRefusedAndCanBeReleased)
     }
 }
 
+TEST(LorvexOpening, ALaterGenerationFallsBackToConfigurationSpace) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345A}) {
+        SCOPED_TRACE(device);
+        LORVEX_ADAPTER_BENCH bench(device);
+        ModelForceBits(bench.Device, 0x8, UINT32_MAX, UINT32_MAX);
+        ASSERT_EQ(bench.Open(VEK_INIT_REGISTERS_BY_PORTS), VEK_SUCCESS);
+        ModelForceBits(bench.Device, 0x8, 0, 0);
+        EXPECT_EQ(bench.Handle->InitFlags, VEK_INIT_REGISTERS_BY_CONFIG_SPACE);
+        EXPECT_EQ(VekGetRegisterBaseAddress(bench.Handle, nullptr), nullptr);
+        EXPECT_EQ(bench.Handle->Flash.FlashBarAddress, 0u);
+        EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x5C00, 7), VEK_SUCCESS);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5C00), 7u);
+
+        ModelForceBits(bench.Device, 0x10014, 2, 0);
+        EXPECT_EQ(bench.Open(kTrafficFlags | VEK_INIT_REGISTERS_BY_CONFIG_SPACE),
+                  VEK_ADAPTER_INITIALIZATION_FAILED);
+    }
+}
+
 TEST(LorvexOpening, FromTheV344OnFlashAndShadowRamComeTogether) {
     EXPECT_EQ(LORVEX_OPEN_BENCH(kLorvexV129, VEK_INIT_SHADOW_RAM).Handle->InitFlags, 0x2000'0000u);
     EXPECT_EQ(LORVEX_OPEN_BENCH(kLorvexV344, VEK_INIT_SHADOW_RAM).Handle->InitFlags, 0x6000'0000u);

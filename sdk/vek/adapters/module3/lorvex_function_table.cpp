@@ -20,6 +20,7 @@
 #include "module3/phy/lorvex_phy_access.h"
 #include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_filters.h"
+#include "module3/traffic/lorvex_offloads.h"
 #include "module3/traffic/lorvex_packet_buffers.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_receive.h"
@@ -206,6 +207,7 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->ReadPacketBufferInfo = _VekLorvexReadPacketBufferInfo;
     table->TransmitPackets = _VekLorvexTransmitPackets;
     table->AssignTransmitBuffers = _VekLorvexAssignTransmitBuffers;
+    table->SetChecksumOffload = _VekLorvexSetChecksumOffload;
     table->SetQuvixMode = _VekLorvexSetQuvixMode;
     table->GetQueueLimits = _VekLorvexGetQueueLimits;
     table->SetVlanFilter = _VekLorvexSetVlanFilter;

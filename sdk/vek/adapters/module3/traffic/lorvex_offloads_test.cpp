@@ -1,0 +1,91 @@
+#include "module3/traffic/lorvex_offloads.h"
+
+#include <gtest/gtest.h>
+
+#include "adapter.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
+#include "testing/log_fixture.h"
+
+namespace {
+
+TEST(LorvexOffloads, EachChangeWritesWhatItNeedsAndNoMore) {
+    struct {
+        const char* what;
+        uint32_t before, wanted;
+        VEK_STATUS status;
+        REGISTER_WRITES writes;
+    } const cases[] = {
+        {"segmentation and a checksum", 0, 0x2004, VEK_SUCCESS, {{0x4240, 0x401}, {0x4240, 0x401}}},
+        {"only what is new", 0x2000, 0x20'2000, VEK_SUCCESS, {{0x4240, 1}}},
+        {"FCoE", 0, 0x80'0000, VEK_SUCCESS, {{0x4240, 1}}},
+        {"receive checksums", 0, 0x50, VEK_SUCCESS, {}},
+        {"traffic classes", 0, 0x10'0000, VEK_SUCCESS, {}},
+        {"off, and another stays", 0x82'2005, 0x4, VEK_SUCCESS, {}},
+        {"one without a switch", 0, 0x40'0000, VEK_FEATURE_NOT_SUPPORTED, {}},
+        {"IPsec beside MACsec", 0x4000, 0xC000, VEK_INITIALIZATION_FAILED, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const LORVEX_OPEN_BENCH bench;
+        bench.Handle->EnabledOffloads = c.before;
+        MachineClearLog();
+        const uint64_t start = MachineTime();
+        EXPECT_EQ(VekSetChecksumOffload(bench.Handle, c.wanted), c.status);
+        EXPECT_EQ(LoggedWrites(), c.writes);
+        EXPECT_EQ((MachineTime() - start) / 10'000, c.writes.size());
+    }
+}
+
+TEST(LorvexOffloads, CoalescingMasksInterruptsFirst) {
+    const LORVEX_OPEN_BENCH bench;
+    ModelSetRegister(bench.Device, 0x1'2000, 0x12);
+    ModelSetRegister(bench.Device, 0x2F00, 0x82);
+    MachineClearLog();
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSC), VEK_SUCCESS);
+    const REGISTER_WRITES expected = {
+        {0x810, 0},       {0x888, ~0u}, {0x1'1068, 0xF'FFFF}, {0x900, 0x80}, {0x102C, 1},
+        {0x1'2000, 0x11}, {0x4240, 2},  {0x2100, 0x200'0000}, {0x2F00, 2},   {0x5480, 0x110},
+    };
+    EXPECT_EQ(LoggedWrites(), expected);
+}
+
+TEST(LorvexOffloads, TheOtherSwitchesAreRunInBothDirections) {
+    struct {
+        uint32_t offload, reg, bits;
+    } const cases[] = {
+        {VEK_CAPABILITY_LINKSEC, 0x8A04, 0x3},
+        {VEK_CAPABILITY_TIME_SYNC, 0x8C00, 0x10},
+        {VEK_CAPABILITY_BCN, 0x4A90, 0xFF},
+        {VEK_CAPABILITY_RSS, 0x5818, 0x1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.offload);
+        const LORVEX_OPEN_BENCH bench;
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, c.offload), VEK_SUCCESS);
+        EXPECT_NE(ModelRegister(bench.Device, c.reg) & c.bits, 0u);
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(ModelRegister(bench.Device, c.reg) & c.bits, 0u);
+    }
+}
+
+TEST(LorvexOffloads, FiveTupleFiltersAreSetUpOnBothSidesOfAReset) {
+    const LORVEX_OPEN_BENCH bench;
+    MachineClearLog();
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_FIVE_TUPLE), VEK_SUCCESS);
+    const std::vector<uint64_t> order = LOG_VIEW().Writes().At({0x0, 0xE7FC}).Places();
+    ASSERT_FALSE(order.empty());
+    EXPECT_EQ(order.front(), 0xE7FCu);
+    EXPECT_EQ(order.back(), 0xE7FCu);
+    EXPECT_NE(std::ranges::count(order, 0u), 0);
+}
+
+TEST(LorvexOffloads, ALaterSuccessHidesNoFailure) {
+    const LORVEX_OPEN_BENCH bench;
+    bench.Handle->EnabledOffloads = VEK_CAPABILITY_RX_CHECKSUM;
+    EXPECT_EQ(VekSetChecksumOffload(
+                  bench.Handle, VEK_CAPABILITY_LINKSEC | VEK_CAPABILITY_IPSEC | VEK_CAPABILITY_RSS),
+              VEK_INITIALIZATION_FAILED);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x5818) & 1, 1u);  // the later switch ran
+}
+
+}  // namespace

@@ -41,11 +41,6 @@ constexpr uint8_t CODE_1000BASE_SX = 1u << 0;
 constexpr uint8_t CODE_1000BASE_LX = 1u << 1;
 constexpr uint8_t CODE_1000BASE_T = 1u << 3;
 
-constexpr uint32_t OUI_OWN = 0x0054'5600;
-constexpr uint32_t OUI_00176A = 0x0017'6A00;
-constexpr uint32_t OUI_004076 = 0x0040'7600;
-constexpr uint32_t OUI_009065 = 0x0090'6500;
-
 constexpr uint16_t CAPABILITY_ANY_MODULE = 1u << 0;
 constexpr uint16_t SCRIPT_LIST_POINTER = 0x2B;
 constexpr uint16_t END_OF_LIST = 0xFFFF;
@@ -155,13 +150,13 @@ uint32_t SfpModuleType(lorvex_hw* hw, CODES codes, uint8_t cable) {
 
 uint32_t SfpPhyType(uint32_t oui, uint8_t cable, uint32_t type_so_far) {
     switch (oui) {
-        case OUI_00176A:
+        case VEK_PHY_ID_MODULE_00176A:
             return LORVEX_PHY_SFP_00176A;
-        case OUI_OWN:
+        case VEK_PHY_ID_MODULE_OWN:
             return LORVEX_PHY_SFP_OWN;
-        case OUI_004076:
+        case VEK_PHY_ID_MODULE_004076:
             return cable & CABLE_PASSIVE ? LORVEX_PHY_SFP_PASSIVE_004076 : type_so_far;
-        case OUI_009065:
+        case VEK_PHY_ID_MODULE_009065:
             return cable & CABLE_ACTIVE ? LORVEX_PHY_SFP_ACTIVE_009065 : LORVEX_PHY_SFP_009065;
     }
     if (cable & CABLE_PASSIVE) return LORVEX_PHY_SFP_PASSIVE_OTHER;
@@ -271,7 +266,7 @@ lorvex_status lorvex_identify_qsfp_module_generic(lorvex_hw* hw) {
 
     uint32_t oui = 0;
     if (!ReadVendor(hw, QSFP_VENDOR, &oui)) return Unreadable(hw);
-    phy.type = oui == OUI_OWN ? LORVEX_PHY_QSFP_OWN : LORVEX_PHY_QSFP_OTHER;
+    phy.type = oui == VEK_PHY_ID_MODULE_OWN ? LORVEX_PHY_QSFP_OWN : LORVEX_PHY_QSFP_OTHER;
     const bool accepted = BoardTakesAnyModule(hw) || phy.type == LORVEX_PHY_QSFP_OWN;
     return accepted ? LORVEX_SUCCESS : JudgeUntested(hw, "QSFP module not supported");
 }

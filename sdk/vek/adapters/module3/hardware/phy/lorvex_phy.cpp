@@ -253,7 +253,9 @@ lorvex_status lorvex_identify_phy_generic(lorvex_hw* hw) {
     VekTraceEntry();
     lorvex_phy_info& phy = hw->phy;
     if (phy.phy_sync_mask == 0) {
-        phy.phy_sync_mask = hw->bus.lan_id != 0 ? LORVEX_RESOURCE_PHY1 : LORVEX_RESOURCE_PHY0;
+        // Not from bus.lan_id: nothing has filled that yet when an adapter is opened.
+        const uint32_t port = GetBits(lorvex_read_reg(hw, LORVEX_STATUS), LORVEX_STATUS_LAN_ID);
+        phy.phy_sync_mask = port != 0 ? LORVEX_RESOURCE_PHY1 : LORVEX_RESOURCE_PHY0;
     }
     if (phy.type != LORVEX_PHY_UNKNOWN) return LORVEX_SUCCESS;
 

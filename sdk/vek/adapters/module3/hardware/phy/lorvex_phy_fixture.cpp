@@ -18,7 +18,6 @@ lorvex_hw* FillTables(lorvex_hw* hw) {
         EXPECT_EQ(lorvex_init_phy_ops_generic(hw), LORVEX_SUCCESS);
         EXPECT_EQ(lorvex_init_ops_generic(hw), LORVEX_SUCCESS);
     }
-    hw->mac.ops.set_lan_id(hw);
     if (hw->mac.type <= lorvex_mac_V129) (void)lorvex_init_eeprom_params(hw);
     return hw;
 }

@@ -76,13 +76,11 @@ VEK_STATUS GetOptionRomSize(const MAP& map, uint32_t* size) {
 VEK_STATUS GetFirmwareSize(const MAP& map, uint32_t* size) {
     uint16_t sectors = 0;
     const VEK_STATUS status = ReadWord(map, K461_FREE_AREA_SIZE_WORD, &sectors);
-    if (status != VEK_SUCCESS) {
-        if (map.Image == nullptr) return status;
-        return VekTraceFailure(status, VEK_TRACE_FLASH, "Shadow RAM FPA size offset corrupted!\n");
-    }
-    if (dovra_is_nvm_word_unset(sectors)) {
-        return VekTraceFailure(VEK_SHADOW_RAM_POINTERS_CORRUPT, VEK_TRACE_FLASH,
-                               "Shadow RAM FPA size corrupted!\n");
+    if (status != VEK_SUCCESS && map.Image == nullptr) return status;
+    if (status != VEK_SUCCESS || dovra_is_nvm_word_unset(sectors)) {
+        return VekTraceFailure(VekFirstFailure(status, VEK_SHADOW_RAM_POINTERS_CORRUPT),
+                               VEK_TRACE_FLASH, "Shadow RAM FPA size %scorrupted!\n",
+                               map.Image != nullptr ? "offset " : "");
     }
     *size = sectors * K461_SECTOR_BYTES;
     return VEK_SUCCESS;

@@ -1,6 +1,7 @@
 // A port's interrupt: its causes and masks, and the pin, message or vector that tells the host.
 #include "machine/models/dovra/interrupts.h"
 
+#include "machine/kit/messages.h"
 #include "machine/models/dovra/loopback.h"
 
 namespace dovra_model {
@@ -28,19 +29,9 @@ constexpr uint32_t OTHER_CAUSES = Bit(31);  // type 26: any unmasked one of CAUS
 constexpr uint32_t VECTOR_BITMAPS = 0x1600;
 constexpr uint32_t PENDING_VECTORS = 0x5B68;
 
-constexpr uint32_t MSI_CONTROL = 0x52;
-constexpr uint32_t MSI_ON = Bit(0);
-constexpr uint32_t MSI_ADDRESS = 0x54;
-constexpr uint32_t MSI_DATA = 0x5C;
 constexpr uint32_t MSI_X_CONTROL = 0x72;
-constexpr uint32_t MSI_X_ON = Bit(15);
 constexpr uint32_t MSI_X_WRITABLE = Bit(15) | Bit(14);
 constexpr uint32_t MSI_X_TABLE_PLACE = 0x74;
-
-constexpr uint32_t VECTOR_BYTES = 16;
-constexpr uint32_t VECTOR_DATA = 8;
-constexpr uint32_t VECTOR_CONTROL = 12;
-constexpr uint32_t VECTOR_MASKED = Bit(0);
 
 struct LAST_LINK {
     bool Up = false;
@@ -51,41 +42,16 @@ uint32_t VectorCount(const FUNCTION& function) {
     return TypeOf(function) == 26 ? 10 : 5;
 }
 
-uint32_t Config(FUNCTION& function, uint32_t offset, uint32_t bytes) {
-    return MachinePeekConfig(function.Device, offset, bytes);
-}
-
-bool UsesVectors(FUNCTION& function) {
-    return function.InterruptTable != nullptr && (Config(function, MSI_X_CONTROL, 2) & MSI_X_ON);
-}
-
-void SendMessage(FUNCTION& function, uint64_t address, uint32_t data) {
-    MachineDmaWrite(function.Device, address, &data, sizeof data);
-}
-
-void SignalWithoutVector(FUNCTION& function) {
-    if (!(Config(function, MSI_CONTROL, 2) & MSI_ON)) return MachineRaiseInterrupt(function.Device);
-    const uint64_t high = Config(function, MSI_ADDRESS + 4, 4);
-    SendMessage(function, high << 32 | Config(function, MSI_ADDRESS, 4),
-                Config(function, MSI_DATA, 2));
-}
-
 uint32_t CausesOfVector(FUNCTION& function, uint32_t vector) {
     if (TypeOf(function) < 26) return 0;
     return TypeOf(function) == 26 ? Cell(function, VECTOR_BITMAPS + 4 * vector).load()
                                   : Bit(vector);
 }
 
-// The message of a masked vector waits.
 void SendPendingVectors(FUNCTION& function) {
+    const uint32_t sent = kit::SendPendingVectors(function, PENDING_VECTORS);
     for (uint32_t vector = 0; vector < VectorCount(function); ++vector) {
-        const auto entry = [&](uint32_t offset, uint32_t bytes) {
-            return MachineLoad(function.InterruptTable, VECTOR_BYTES * vector + offset, bytes);
-        };
-        if (!(Cell(function, PENDING_VECTORS) & Bit(vector))) continue;
-        if (entry(VECTOR_CONTROL, 4) & VECTOR_MASKED) continue;
-        Cell(function, PENDING_VECTORS) &= ~Bit(vector);
-        SendMessage(function, entry(4, 4) << 32 | entry(0, 4), entry(VECTOR_DATA, 4));
+        if (!(sent & Bit(vector))) continue;
         Cell(function, EXTENDED_CAUSE) &=
             ~(CausesOfVector(function, vector) & Cell(function, EXTENDED_AUTO_CLEAR));
     }

@@ -1,6 +1,4 @@
 // The diagnostics table of the 40 GbE family, its small operations and its list of tests.
-#include <initializer_list>
-
 #include "adapter.h"
 #include "adapters/family_tables.h"
 #include "engine/hardware_tests.h"
@@ -8,6 +6,8 @@
 #include "engine/stations.h"
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
+#include "families/test_list.h"
+#include "generic/flash_security.h"
 #include "module5/brenq_adapter.h"
 #include "module5/diagnostics/brenq_protocol_engine_tests.h"
 #include "module5/traffic/brenq_statistics.h"
@@ -34,26 +34,6 @@ bool IsDiscrete(const TULM_ADAPTER_NODE* adapter) {
 
 bool IsIntegrated(const TULM_ADAPTER_NODE* adapter) {
     return VekGetMacType(adapter->VekHandle) == VEK_MAC_BRENQ_INTEGRATED;
-}
-
-// Counts every test and stores those that fit.
-struct TEST_LIST {
-    uint32_t* Tests;
-    uint32_t Capacity;
-    uint32_t Count = 0;
-
-    void Add(std::initializer_list<TULM_TEST_ID> tests) {
-        for (const TULM_TEST_ID test : tests) {
-            if (Count < Capacity) Tests[Count] = test;
-            ++Count;
-        }
-    }
-};
-
-bool HasFlashWindow(const TULM_ADAPTER_NODE* adapter) {
-    VEK_FLASH_INFO flash{};
-    return VekGetFlashInformation(adapter->VekHandle, &flash) == VEK_SUCCESS &&
-           flash.FlashBarAddress != 0;
 }
 
 bool HasExternalLoopback(const TULM_ADAPTER_NODE* adapter) {
@@ -108,7 +88,7 @@ VEK_STATUS _TulmBrenqGetSupportedTests(TULM_ADAPTER_NODE* adapter, uint32_t* cou
     TEST_LIST list{tests, *count};
     ListTests(adapter, &list);
     *count = list.Count;
-    return list.Count <= list.Capacity ? VEK_SUCCESS : VEK_NOT_ENOUGH_SPACE;
+    return list.Status();
 }
 
 // The tests do without the block when there is no memory for it.
@@ -183,6 +163,7 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestTimesyncSlaveMode = _TulmGenericTestTimesyncSlaveMode;
     table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
     table->TestReceiveDump = _TulmGenericTestReceiveDump;
+    table->TestFlashSecurity = TulmGenericTestFlashSecurity;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmBrenqGetReceivedByteCount;

@@ -161,16 +161,20 @@ bool _TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uin
     return true;
 }
 
+void _TulmShowPhase(TULM_STOP_WORD* stop, int32_t phase) {
+    int32_t seen = *stop;
+    while (seen != TULM_STOP && !__atomic_compare_exchange_n(&stop->Value, &seen, phase, false,
+                                                             __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) {
+    }
+}
+
 bool _TulmWaitForLinkInPhases(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
-    *stop = TULM_PHASE_WAITING_FOR_LINK;
+    _TulmShowPhase(stop, TULM_PHASE_WAITING_FOR_LINK);
     if (!_TulmWaitForValidLink(adapter, stop, 0, false)) {
         *stop = TULM_STOP;
         return false;
     }
-    // The link takes a second to settle, and a stop during that must not be lost.
-    int32_t phase = TULM_PHASE_WAITING_FOR_LINK;
-    __atomic_compare_exchange_n(&stop->Value, &phase, TULM_PHASE_RUNNING, false, __ATOMIC_ACQ_REL,
-                                __ATOMIC_ACQUIRE);
+    _TulmShowPhase(stop, TULM_PHASE_RUNNING);
     return true;
 }
 

@@ -85,7 +85,7 @@ VEK_STATUS _TulmGenericTestReceivePackets(TULM_ADAPTER_NODE* adapter, VEK_LINK_S
     (void)TulmClearAdapterStatistics(adapter);
     (void)VekResetLink(handle, settings, nullptr);
     (void)VekSetReceiveUnit(handle, 1);
-    *stop = TULM_PHASE_RUNNING;
+    _TulmShowPhase(stop, TULM_PHASE_RUNNING);
 
     VEK_STATUS status = VEK_SUCCESS;
     for (uint64_t taken = 0; !IsStopped(stop);) {

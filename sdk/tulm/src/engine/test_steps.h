@@ -106,5 +106,9 @@ inline bool WaitForTestLink(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETE
 // Some tests show their phase in the stop word.
 constexpr int32_t TULM_PHASE_WAITING_FOR_LINK = 3, TULM_PHASE_RUNNING = 4;
 
+// A stop stays: resets and link take seconds, and one that came meanwhile must not be lost. So the
+// entry points of these tests clear the 1 that the run before has left.
+void _TulmShowPhase(TULM_STOP_WORD* stop, int32_t phase);
+
 // Leaves TULM_PHASE_RUNNING in *stop, or TULM_STOP: without link, and when the caller stopped.
 bool _TulmWaitForLinkInPhases(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop);

@@ -196,6 +196,26 @@ TEST(ReceivePackets, TakesNoMoreThanItWasAskedFor) {
     EXPECT_EQ(bench.Stop, TULM_STOP);
 }
 
+TEST(PhasedTests, AStopDuringTheStartCountsButNotOneOfTheRunBefore) {
+    ENGINE_BENCH bench;
+    InjectOnceReceiving(bench, std::vector(2, TestFrame(60)));
+    for (const bool stopped : {false, true}) {
+        if (stopped) {
+            const auto stop = [](void* word) { *static_cast<TULM_STOP_WORD*>(word) = TULM_STOP; };
+            ASSERT_EQ(
+                VekRegisterUserEventCallback(bench.Handle, stop, VEK_EVENT_START, &bench.Stop),
+                VEK_SUCCESS);
+        }
+        bench.Stop = TULM_STOP;
+        EXPECT_EQ(TulmTestReceivePackets(bench.Adapter, VEK_SPEED_40G, 2, &bench.Stop),
+                  VEK_SUCCESS);
+        EXPECT_EQ(bench.Adapter->Statistics.PacketsReceived, stopped ? 0u : 2u);
+        EXPECT_EQ(TulmTestTransmitWithConfirm(bench.Adapter, VEK_SPEED_40G, 2, &bench.Stop),
+                  stopped ? VEK_NO_LINK : VEK_SUCCESS);
+        EXPECT_EQ(bench.Adapter->Statistics.PacketsSent, stopped ? 0u : 2u);
+    }
+}
+
 TEST(BridgeWait, FindsOnlyTheBridgeGroup) {
     ENGINE_BENCH bench;
     for (const uint8_t last : {1, 0}) {
@@ -303,6 +323,21 @@ TEST(TrafficThreads, TheWorkersResultsAreTheResult) {
                                   [&] { return bench.Adapter->Statistics.GoodPackets == 20; });
             EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, parameters), c.status);
         }
+    }
+}
+
+TEST(TrafficThreads, AHardwareFailureFailsThePreloadedSender) {
+    static TULM_STOP_WORD* stop;
+    for (const uint32_t threads : {1, 2}) {
+        ENGINE_BENCH bench;
+        stop = &bench.Stop;
+        bench.Handle->Table.TransmitPackets = [](auto...) {
+            *stop = TULM_STOP;  // for the receiving worker
+            return VEK_HARDWARE_FAILURE;
+        };
+        TULM_TXRX_PARAMETERS parameters = TestPackets(TULM_NO_LIMIT);
+        parameters.Threads = threads;
+        EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, parameters), TULM_SENDER_TEST_FAILED);
     }
 }
 

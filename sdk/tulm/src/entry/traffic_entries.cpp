@@ -176,6 +176,7 @@ VEK_STATUS TulmTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
 VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t speed,
                                        uint32_t packet_count, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters = IeeeFrameParameters();
     parameters.PacketsToSend = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
@@ -186,13 +187,13 @@ VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t spee
     } else {
         settings.ForcedSpeedDuplex = 0;
     }
-    return RunTest(adapter, &SLOTS::TestTransmitWithConfirm, &settings, &parameters,
-                   STOP_WORD(stop));
+    return RunTest(adapter, &SLOTS::TestTransmitWithConfirm, &settings, &parameters, word);
 }
 
 VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packet_count,
                                   TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters{};
     parameters.PacketsToReceive = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
@@ -205,25 +206,27 @@ VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, ui
     } else {
         settings.ForcedSpeedDuplex = 0;
     }
-    return RunTest(adapter, &SLOTS::TestReceivePackets, &settings, &parameters, STOP_WORD(stop));
+    return RunTest(adapter, &SLOTS::TestReceivePackets, &settings, &parameters, word);
 }
 
 VEK_STATUS TulmTestCommandedReceive(TULM_ADAPTER_NODE* adapter, uint32_t speed,
                                     uint32_t packet_count, TULM_STOP_WORD* stop,
                                     TULM_IEEE_STATISTICS* summary) {
     if (adapter == nullptr || summary == nullptr) return VEK_INVALID_PARAMETER;
+    const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters = CommandedParameters();
     parameters.PacketsToSend = packet_count;
     parameters.PacketsToReceive = packet_count;
     VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
     settings.AutoNegAdvertisedSpeedDuplex = speed;
     const TEST_IN_PROGRESS test(adapter);
-    return _TulmCommandedReceive(adapter, &settings, &parameters, STOP_WORD(stop), summary);
+    return _TulmCommandedReceive(adapter, &settings, &parameters, word, summary);
 }
 
 VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
                                      TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters = CommandedParameters();
     parameters.PacketPacingMicrosecondValue = Pacing(speed);
     parameters.ConfirmEveryTransmit = true;
@@ -232,7 +235,7 @@ VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
     if (Is10(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_10M;
     if (Is100(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_100M;
     const TEST_IN_PROGRESS test(adapter);
-    return _TulmCommandedTransmit(adapter, &settings, &parameters, STOP_WORD(stop));
+    return _TulmCommandedTransmit(adapter, &settings, &parameters, word);
 }
 
 VEK_STATUS TulmTestSender(TULM_ADAPTER_NODE* adapter, uint32_t packet_count,

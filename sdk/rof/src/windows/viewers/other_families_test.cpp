@@ -1,0 +1,100 @@
+// The screens for what a 40 GbE adapter does not have, each on a family that has it.
+#include "module0/k30x_fixture.h"
+#include "module3/lorvex_adapter_fixture.h"
+#include "module4/moxel_fixture.h"
+#include "rof/adapter_picker.h"
+#include "rof/register_editors.h"
+#include "rof/register_screens.h"
+#include "vek/device.h"
+#include "windows/viewers/viewer_fixture.h"
+
+namespace {
+
+TEST(OtherFamilies, TheAnalogEditorChangesOneRegisterOfOneBus) {
+    const LORVEX_OPEN_BENCH bench(kLorvexV129);
+    VIEWER_CONSOLE console;
+    const auto analog = [&](uint32_t bus) {
+        uint8_t value = 0;
+        EXPECT_EQ(VekReadI2CBlock(bench.Handle, bus, 0x31, &value), VEK_SUCCESS);
+        return value;
+    };
+    ASSERT_EQ(VekWriteI2CBlock(bench.Handle, 2, 0x31, 0x45), VEK_SUCCESS);
+    ASSERT_EQ(VekWriteI2CBlock(bench.Handle, 3, 0x31, 0x67), VEK_SUCCESS);
+    console.Press(Edit("02") + kDown + Edit("31"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("Register Value 45")); });
+    console.Press(kUp + Edit("e") + kEsc);
+    EXPECT_EQ(RofEditAnalogRegister(bench.Handle, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(analog(2), 0xE5);
+    EXPECT_EQ(analog(3), 0x67);
+}
+
+TEST(OtherFamilies, BitsOfAnAnalogBusThatCannotBeReadAreNotWritten) {
+    const LORVEX_OPEN_BENCH bench(kLorvexV129);
+    VIEWER_CONSOLE console;
+    const ROF_REGISTER_ENTRY row = {0x31, 15, 4, 2, ROF_REGISTER_ANALOG, "bits"};
+    console.Press(Edit("3")).Then(
+        [&] { EXPECT_TRUE(console.Shows(VekDescribeStatus(VEK_INVALID_PARAMETER))); });
+    console.Press(kEnter + kEsc);
+    MachineClearLog();
+    EXPECT_EQ(RofShowRegisterTable(bench.Handle, &row, 1, nullptr, ""), VEK_SUCCESS);
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
+}
+
+TEST(OtherFamilies, TheIndirectScreenChangesOneBit) {
+    constexpr uint32_t kRegister = 0x2000;
+    const MOXEL_BENCH bench;
+    VIEWER_CONSOLE console;
+    ASSERT_EQ(VekWriteIndirectRegister(bench.Handle, kRegister, 0x5A), VEK_SUCCESS);
+    ROF_REGISTER_ENTRY row = {kRegister, 0, 8, 1, ROF_REGISTER_MAC, "bit"};
+    console.Press(Edit("00000001") + kEsc);
+    MachineClearLog();
+    EXPECT_EQ(RofShowIndirectRegisters(bench.Handle, &row, 1, ""), VEK_SUCCESS);
+    EXPECT_EQ(MoxelIndirectWrites(), (REGISTER_WRITES{{kRegister, 0x15A}}));
+}
+
+TEST(OtherFamilies, ThePickedVirtualFunctionOpens) {
+    const LORVEX_OPEN_BENCH bench(kLorvexV129);
+    CONSOLE console;
+    ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 3, 1), VEK_SUCCESS);
+    console.Then([&] { EXPECT_TRUE(console.Shows("[Select a Virtual Function]")); });
+    console.Press(kDown + kEnter);
+    VEK_DEVICE_LOCATION chosen;
+    ASSERT_EQ(RofSelectVirtualFunction(bench.Handle, &chosen), VEK_SUCCESS);
+
+    VEK_ADAPTER_HANDLE function = nullptr;
+    ASSERT_EQ(VekInitializeAdapter(&chosen, nullptr, &function, 0), VEK_SUCCESS);
+    std::vector<uint8_t> address(6), second(6);
+    EXPECT_EQ(VekReadAdapterMacAddress(function, address.data()), VEK_SUCCESS);
+    uint64_t pools = 0;
+    uint8_t valid = 0;
+    EXPECT_EQ(VekReadReceiveAddress(bench.Handle, 2, second.data(), &pools, &valid), VEK_SUCCESS);
+    EXPECT_EQ(address, second);
+    EXPECT_EQ(VekReleaseAdapter(function), VEK_SUCCESS);
+    EXPECT_EQ(VekEnableVirtualDevices(bench.Handle, 0, 0), VEK_SUCCESS);
+}
+
+TEST(OtherFamilies, ThePhyPanelOfA10GbECopperPortNamesItsVendorAndFirmware) {
+    constexpr uint16_t kTnxBoard = 0x7086;
+    const LORVEX_OPEN_BENCH bench(kTnxBoard);
+    VIEWER_CONSOLE console;
+    console.Then([&] {
+        EXPECT_EQ(console.Text(8, 33, 22), "PHY Vendor:   Tavro-Tn");
+        EXPECT_EQ(console.Text(9, 33, 8), "PHY Rev:");
+    });
+    console.Press(kEsc);
+    const uint32_t reg = 0;
+    EXPECT_EQ(RofViewPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
+}
+
+TEST(OtherFamilies, ThePhyPanelClearsThePageOfAnOvqPhy) {
+    K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K307));
+    VIEWER_CONSOLE console;
+    console.Then([&] { EXPECT_TRUE(console.Shows("PHY Vendor:   Tavro ")); }).Press(kEsc);
+    MachineClearLog();
+    const uint32_t reg = 0;
+    EXPECT_EQ(RofViewPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
+    constexpr uint32_t kMdioControl = 0x20, kWriteZeroToRegister31OfPhy1 = 0x043F'0000;
+    EXPECT_EQ(std::ranges::count(LoggedWritesTo(kMdioControl), kWriteZeroToRegister31OfPhy1), 1);
+}
+
+}  // namespace

@@ -186,7 +186,8 @@ TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease
             TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, &record, nullptr);
         if (status == TULM_TEST_NOT_SUPPORTED && !TulmIsTestSupported(listed.Adapter, test))
             continue;
-        const bool runs = test == TULM_TEST_FLASH || test == TULM_TEST_LINK;
+        const bool runs =
+            test == TULM_TEST_FLASH || test == TULM_TEST_FLASH_SECURITY || test == TULM_TEST_LINK;
         EXPECT_EQ(status, runs                         ? VEK_SUCCESS
                           : test == TULM_TEST_NETWORK  ? VEK_NO_LINK
                           : test == TULM_TEST_PE_BASIC ? TULM_VEK_INIT_FAILED  // it has no engine

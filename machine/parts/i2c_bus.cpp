@@ -1,6 +1,7 @@
 #include "machine/parts/i2c_bus.h"
 
 #include "machine/machine.h"
+#include "machine/parts/phy_eeprom.h"
 
 namespace {
 
@@ -22,6 +23,16 @@ uint8_t Sum(std::span<const uint8_t> bytes) {
     return sum;
 }
 
+uint16_t Load(MACHINE_I2C_COMBINED_DEVICE& device, uint16_t reg) {
+    const auto value = device.Eeprom ? MachinePhyEepromLoad(device.Eeprom, reg) : std::nullopt;
+    return value ? *value : device.Registers[reg];
+}
+
+void Store(MACHINE_I2C_COMBINED_DEVICE& device, uint16_t reg, uint16_t value) {
+    if (device.Eeprom && MachinePhyEepromStore(device.Eeprom, reg, value)) return;
+    device.Registers[reg] = value;
+}
+
 std::vector<uint8_t> Serve(MACHINE_I2C_COMBINED_DEVICE& device, std::span<const uint8_t> request) {
     if (request.empty()) return {};
     const bool reading = request[0] & READING;
@@ -33,11 +44,12 @@ std::vector<uint8_t> Serve(MACHINE_I2C_COMBINED_DEVICE& device, std::span<const 
     }
     if (!good) return reading ? std::vector<uint8_t>{0xBA, 0xDA, 0xBD} : std::vector<uint8_t>{0xFE};
 
-    uint16_t& value = device.Registers[request[0] >> 1 << 8 | request[1]];
+    const uint16_t reg = request[0] >> 1 << 8 | request[1];
     if (!reading) {
-        value = request[2] << 8 | request[3];
+        Store(device, reg, request[2] << 8 | request[3]);
         return {0xFF};
     }
+    const uint16_t value = Load(device, reg);
     std::vector<uint8_t> reply = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
     reply.push_back(~Sum(reply));
     return reply;

@@ -33,6 +33,8 @@ bool MachineI2cWrite(MACHINE_I2C_MEMORIES& memories, uint8_t address, uint8_t of
 
 // ---- The combined format
 
+struct MACHINE_PHY_EEPROM;
+
 // Registers of 16 bits with numbers of 15. A request is the number's high bits with the reading bit
 // below them, its low byte, for a write the value, and a checksum: the complement of their sum with
 // end-around carry. After a repeated start the device answers a read with the value and its
@@ -42,6 +44,7 @@ struct MACHINE_I2C_COMBINED_DEVICE {
     std::map<uint16_t, uint16_t> Registers = {};
     bool WritesAtStop = false;  // else a write counts only if the master asks for the answer
     uint32_t Refusals = 0;      // so many requests are treated as if their checksum were wrong
+    MACHINE_PHY_EEPROM* Eeprom = nullptr;  // its registers hide those above
 };
 
 // ---- The lines

@@ -1,6 +1,7 @@
 // The MDIO masters, the PHYs that all of them reach, and the pins that reset a Qlx PHY.
 #include "machine/models/brenq/external_phy.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace brenq_model {
@@ -33,6 +34,10 @@ constexpr uint32_t FIRST_RESET_PIN = 16;  // for ports 0 and 1, the next for 2 a
 constexpr uint64_t FRAME_TIME = 5;
 constexpr uint64_t STALL_TIME = 20 * MILLISECOND;
 
+constexpr uint64_t COPPER_RESET_TIME = 150 * MILLISECOND;
+
+constexpr uint32_t PHY_CONTROL = At(1, 0);
+constexpr uint16_t PHY_RESET = Bit(15);
 constexpr uint32_t ID_HIGH = At(1, 2);
 constexpr uint32_t ID_LOW = At(1, 3);
 constexpr MACHINE_PHY_RULE kRules[] = {
@@ -48,12 +53,18 @@ struct PLACE_AND_BITS {
 constexpr PLACE_AND_BITS kCopperDefaults[] = {
     {At(4, 0xE812), 0x3310},   // the mark of this PHY
     {At(7, 0x0001), 0x0024},   // negotiation complete, link up
+    {At(30, 0x0020), 0x0402},  // the version of its firmware
     {At(30, 0xC430), 0x000C},  // an LED that is not in use
     {At(30, 0xC431), 0x00E3},  // the link LED
 };
 
 constexpr PLACE_AND_BITS kCopperLoopbacks[] = {{At(1, 0xE400), Bit(15)}, {At(4, 0xC444), Bit(11)}};
 constexpr PLACE_AND_BITS kQlxLoopbacks[] = {{At(3, 0x2000), Bit(14)}, {At(1, 0x0000), Bit(0)}};
+
+struct COPPER {
+    MACHINE_PHY_FLASH Flash = {.Bytes = {}};
+    JOB Reset;
+};
 
 struct MASTER {
     JOB Frame;
@@ -76,6 +87,22 @@ PHY_KIND KindFor(uint16_t device_id) {
     return copper ? PHY_KIND::COPPER : PHY_KIND::NONE;
 }
 
+COPPER& CopperOf(MACHINE_MDIO_PHY* mdio) {
+    return static_cast<PHY*>(mdio->Owner)->State.Of<COPPER>();
+}
+
+uint16_t ReadCopper(MACHINE_MDIO_PHY* mdio, uint32_t place) {
+    COPPER& copper = CopperOf(mdio);
+    if (copper.Reset.Ends()) mdio->Registers[PHY_CONTROL] &= ~PHY_RESET;
+    return MachinePhyFlashLoad(&copper.Flash, mdio, place);
+}
+
+void WriteCopper(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
+    COPPER& copper = CopperOf(mdio);
+    if (place == PHY_CONTROL && (value & PHY_RESET)) copper.Reset.Start(COPPER_RESET_TIME);
+    MachinePhyFlashStore(&copper.Flash, mdio, place, value);
+}
+
 void PowerOn(PHY& phy, bool by_pin) {
     phy.Mdio.Registers.clear();
     if (phy.Kind == PHY_KIND::NONE) return;
@@ -85,6 +112,7 @@ void PowerOn(PHY& phy, bool by_pin) {
     phy.Mdio.Registers[ID_LOW] = static_cast<uint16_t>(id);
     if (qlx) return ResetQlx(phy, by_pin);
     for (const auto& [place, bits] : kCopperDefaults) phy.Mdio.Registers[place] = bits;
+    MachinePhyFlashPowerOn(&CopperOf(&phy.Mdio).Flash);
 }
 
 void Fit(PHY& phy, PHY_KIND kind, uint32_t address) {
@@ -95,10 +123,9 @@ void Fit(PHY& phy, PHY_KIND kind, uint32_t address) {
     mdio.Clause45 = true;
     mdio.Clause22Device = 1;
     mdio.Rules = kRules;
-    if (kind != PHY_KIND::QLX) return;
     mdio.Owner = &phy;
-    mdio.Read = ReadQlx;
-    mdio.Write = WriteQlx;
+    mdio.Read = kind == PHY_KIND::QLX ? ReadQlx : ReadCopper;
+    mdio.Write = kind == PHY_KIND::QLX ? WriteQlx : WriteCopper;
 }
 
 // Gives what the data line carried. The master sends nothing when its clause bit and the start code
@@ -189,6 +216,13 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = PIN_ORDER, .Write = WritePinOrder},
 };
 
+bool Create(FUNCTION& function) {
+    if (IsFirst(function) && KindFor(function.Device->Identity.DeviceId) == PHY_KIND::COPPER) {
+        BoardOf(function).Phys[0].State.Of<COPPER>().Flash = {};
+    }
+    return true;
+}
+
 void Reset(FUNCTION& function, RESET kind) {
     if (kind != RESET::POWER || !IsFirst(function)) return;
     const PHY_KIND phy_kind = KindFor(function.Device->Identity.DeviceId);
@@ -211,7 +245,7 @@ void Reset(FUNCTION& function, RESET kind) {
 
 }  // namespace
 
-extern const TOPIC kExternalPhyTopic = {.Registers = kRegisters, .Reset = Reset};
+extern const TOPIC kExternalPhyTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
 PHY& PhyOf(FUNCTION& function) { return BoardOf(function).Phys[function.Port]; }
 
@@ -239,6 +273,16 @@ std::vector<MACHINE_PHY_WRITE> BrenqModelTakePhyWrites(MACHINE_DEVICE* device) {
 void BrenqModelForcePhyBits(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg,
                             uint16_t mask, uint16_t bits) {
     PhyOf(ENTRY(device).Function).Mdio.Forced[At(phy_device, reg)] = {mask, bits};
+}
+
+MACHINE_PHY_FLASH& BrenqModelPhyFlash(MACHINE_DEVICE* device) {
+    return PhyOf(ENTRY(device).Function).State.Of<COPPER>().Flash;
+}
+
+bool BrenqModelPhysHaveTheirFlash(MACHINE_DEVICE* device) {
+    const ENTRY entry(device);
+    return std::ranges::all_of(BoardOf(entry.Function).Phys,
+                               [](PHY& phy) { return MachinePhyHasItsFlash(&phy.Mdio); });
 }
 
 bool BrenqModelStallMdioFrame(MACHINE_DEVICE* device, uint32_t n) {

@@ -11,6 +11,8 @@ constexpr uint32_t PINS_DATA_LEVEL = Bit(12);
 constexpr uint32_t PINS_DATA_HIGH = Bit(11) | Bit(10);  // either
 constexpr uint32_t PINS_BY_SOFTWARE = Bit(8);
 
+constexpr uint16_t DEVICE_WITH_PHY_ON_I2C = 0x37D3;
+
 struct WIRING {
     MACHINE_I2C_BUS Bus = {.Combined = MACHINE_I2C_COMBINED_DEVICE{}};
 };
@@ -45,9 +47,17 @@ constexpr REGISTER kRegisters[] = {
     {.Offset = PINS + 4, .Count = PORT_COUNT - 1, .Shared = true},
 };
 
+void Reset(FUNCTION& function, RESET kind) {
+    if (kind != RESET::POWER || function.Device->Identity.DeviceId != DEVICE_WITH_PHY_ON_I2C)
+        return;
+    MACHINE_PHY_EEPROM& eeprom = function.Controller->State.Of<MACHINE_PHY_EEPROM>();
+    MachinePhyEepromPowerOn(&eeprom);
+    if (auto& phy = BusOf(function).Combined) phy->Eeprom = &eeprom;
+}
+
 }  // namespace
 
-extern const TOPIC kI2cPinsTopic = {.Registers = kRegisters};
+extern const TOPIC kI2cPinsTopic = {.Registers = kRegisters, .Reset = Reset};
 
 bool AreI2cPinsDrivenBySoftware(FUNCTION& function, uint32_t bus) {
     return Cell(function, PINS + 4 * bus) & PINS_BY_SOFTWARE;
@@ -56,5 +66,9 @@ bool AreI2cPinsDrivenBySoftware(FUNCTION& function, uint32_t bus) {
 }  // namespace brenq_model
 
 using namespace brenq_model;
+
+MACHINE_PHY_EEPROM& BrenqModelPhyEeprom(MACHINE_DEVICE* device) {
+    return ENTRY(device).Controller.State.Of<MACHINE_PHY_EEPROM>();
+}
 
 MACHINE_I2C_BUS& BrenqModelI2cPins(MACHINE_DEVICE* device) { return BusOf(ENTRY(device).Function); }

@@ -4,6 +4,7 @@
 //
 // Every port of 0x1586, 0x1589, 0x37D1 and 0x37D2 has a copper PHY, of 0x158A and 0x158B a Qlx PHY.
 // Only that of 0x37D1 also understands clause 22, whose registers are those of device 1.
+// 0x37D3 has a PHY with an EEPROM on the pins of I2C bus 0.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -12,6 +13,8 @@
 #include "machine/machine.h"
 #include "machine/parts/i2c_bus.h"
 #include "machine/parts/mdio_phy.h"
+#include "machine/parts/phy_eeprom.h"
+#include "machine/parts/phy_flash.h"
 
 // ---- PHYs
 
@@ -31,6 +34,12 @@ void BrenqModelForcePhyBits(MACHINE_DEVICE* device, uint32_t phy_device, uint32_
 // The n-th MDIO frame from now on stays busy for 20 ms and has no effect; 0: none. Answers whether
 // the frame of the previous call has come.
 bool BrenqModelStallMdioFrame(MACHINE_DEVICE* device, uint32_t n);
+
+// Of the copper PHY on the function's port. At first only that of port 0 has a flash fitted.
+MACHINE_PHY_FLASH& BrenqModelPhyFlash(MACHINE_DEVICE* device);
+// Whether every copper PHY has its flash interface, and runs.
+bool BrenqModelPhysHaveTheirFlash(MACHINE_DEVICE* device);
+MACHINE_PHY_EEPROM& BrenqModelPhyEeprom(MACHINE_DEVICE* device);
 
 // A program is good when its instructions add up to 0.
 struct BRENQ_MODEL_SBUS_PROCESSOR {

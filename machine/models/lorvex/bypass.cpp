@@ -25,6 +25,9 @@ constexpr uint32_t WRITE = Bit(29);
 constexpr BITS CONTENT = {28, 0};
 constexpr uint32_t STATE_OF_PAGE_0 = BITS{3, 2}.Mask();
 constexpr BITS EEPROM_ADDRESS = {15, 8};
+constexpr BITS EEPROM_BYTE = {7, 0};
+constexpr uint32_t EEPROM_STORE = Bit(16);
+constexpr BITS NEWEST_ENTRY = {27, 20};
 
 constexpr uint64_t kWriteUs = 90 * MILLISECOND;
 
@@ -52,15 +55,16 @@ bool Level(uint32_t pins, uint32_t pin) {
 }  // pulled up
 
 uint32_t ContentOf(const CHIP_STATE& chip, uint32_t page) {
-    if (page == PAGE_EEPROM) return chip.EepromPage;
+    if (page == PAGE_EEPROM) return chip.EepromPage | NEWEST_ENTRY.With(chip.Visible.NewestEntry);
     return page < PAGE_EEPROM ? chip.Visible.Pages[page] : 0;
 }
 
 void Write(CHIP_STATE& chip, uint32_t command) {
     const uint32_t page = PAGE.Of(command);
     if (page == PAGE_EEPROM) {
-        chip.EepromPage =
-            (command & EEPROM_ADDRESS.Mask()) | chip.Visible.Eeprom[EEPROM_ADDRESS.Of(command)];
+        uint8_t& byte = chip.Visible.Eeprom[EEPROM_ADDRESS.Of(command)];
+        if (command & EEPROM_STORE) byte = EEPROM_BYTE.Of(command);
+        chip.EepromPage = (command & EEPROM_ADDRESS.Mask()) | byte;
     } else if (page < PAGE_EEPROM) {
         const uint32_t kept = page == 0 ? STATE_OF_PAGE_0 : 0;
         chip.Visible.Pages[page] =

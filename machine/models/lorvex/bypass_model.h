@@ -9,7 +9,8 @@
 
 struct LORVEX_MODEL_BYPASS {
     uint32_t Pages[2] = {0x4, 0};  // bits 28:0; bits 3:2 of the first are its state, and read only
-    std::array<uint8_t, 256> Eeprom = {};
+    std::array<uint8_t, 256> Eeprom = {};  // byte 1 says where the event log starts
+    uint8_t NewestEntry = 0;               // of that log
     bool IgnoresWrites = false;
     std::vector<uint32_t> Commands = {};  // of all whole frames
 };

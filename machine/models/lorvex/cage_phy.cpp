@@ -1,5 +1,6 @@
 // The PHYs between the embedded variants and their SFP+ cages: on the V345X's board a CS4227 on
-// I2C, with its reset line at a port expander; on the V345A's second board one on MDIO.
+// I2C, with its reset line at a port expander; on the V345A's second board one on MDIO. Both have
+// an EEPROM.
 #include "machine/models/lorvex/embedded.h"
 #include "machine/models/lorvex/embedded_model.h"
 
@@ -26,6 +27,10 @@ struct CS4227 {
 
 CS4227& Cs4227Of(FUNCTION& function) { return function.Controller->State.Of<CS4227>(); }
 
+MACHINE_PHY_EEPROM& EepromOf(FUNCTION& function) {
+    return function.Controller->State.Of<MACHINE_PHY_EEPROM>();
+}
+
 void FollowResetLine(FUNCTION& function, MACHINE_I2C_BUS& bus) {
     const auto expander = bus.Memories.find(EXPANDER);
     if (expander == bus.Memories.end() || !bus.Combined) return;
@@ -47,18 +52,24 @@ void FollowResetLine(FUNCTION& function, MACHINE_I2C_BUS& bus) {
     part.InReset = !high;
 }
 
+// The EEPROM's registers lie in device 0, where a place is the register's number.
 uint16_t ReadPhy(MACHINE_MDIO_PHY* phy, uint32_t place) {
-    if (!HoldsToken(*static_cast<FUNCTION*>(phy->Owner))) return MACHINE_MDIO_NOBODY_ANSWERS;
-    return MachinePhyLoad(phy, place);
+    FUNCTION& function = *static_cast<FUNCTION*>(phy->Owner);
+    if (!HoldsToken(function)) return MACHINE_MDIO_NOBODY_ANSWERS;
+    const auto value = MachinePhyEepromLoad(&EepromOf(function), place);
+    return value ? *value : MachinePhyLoad(phy, place);
 }
 
 void WritePhy(MACHINE_MDIO_PHY* phy, uint32_t place, uint16_t value) {
-    if (HoldsToken(*static_cast<FUNCTION*>(phy->Owner))) MachinePhyStore(phy, place, value);
+    FUNCTION& function = *static_cast<FUNCTION*>(phy->Owner);
+    if (!HoldsToken(function) || MachinePhyEepromStore(&EepromOf(function), place, value)) return;
+    MachinePhyStore(phy, place, value);
 }
 
 bool Create(FUNCTION& function) {
     if (DeviceIdOf(function) == DEVICE_WITH_CS4227) {
         function.State.Of<I2C_WATCHERS>().Routines.push_back(FollowResetLine);
+        I2cBusOf(function).Combined->Eeprom = &EepromOf(function);
     } else if (DeviceIdOf(function) == DEVICE_WITH_MDIO_PHY) {
         MACHINE_MDIO_PHY& phy = PhyOf(function);
         phy.Address = MDIO_ADDRESS;
@@ -71,8 +82,12 @@ bool Create(FUNCTION& function) {
 
 void Reset(FUNCTION& function, RESET kind) {
     if (kind != RESET::POWER) return;
-    if (DeviceIdOf(function) == DEVICE_WITH_MDIO_PHY) PhyOf(function).Registers.clear();
+    if (DeviceIdOf(function) == DEVICE_WITH_MDIO_PHY) {
+        PhyOf(function).Registers.clear();
+        MachinePhyEepromPowerOn(&EepromOf(function));
+    }
     if (DeviceIdOf(function) != DEVICE_WITH_CS4227) return;
+    MachinePhyEepromPowerOn(&EepromOf(function));
     MACHINE_I2C_BUS& bus = I2cBusOf(function);
     bus.Memories[EXPANDER].fill(0xFF);
     if (bus.Combined) bus.Combined->Registers.clear();
@@ -84,6 +99,10 @@ void Reset(FUNCTION& function, RESET kind) {
 extern const TOPIC kCagePhyTopic = {.Create = Create, .Reset = Reset};
 
 }  // namespace lorvex_model
+
+MACHINE_PHY_EEPROM& LorvexModelPhyEeprom(MACHINE_DEVICE* device) {
+    return lorvex_model::EepromOf(kit::ENTRY(device).Function);
+}
 
 LORVEX_MODEL_CS4227& LorvexModelCs4227(MACHINE_DEVICE* device) {
     return lorvex_model::Cs4227Of(kit::ENTRY(device).Function).Switches;

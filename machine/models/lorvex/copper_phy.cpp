@@ -97,6 +97,12 @@ uint32_t UsualIdentifier(const FUNCTION& function) {
 
 bool IsTnx(FUNCTION& function) { return (function.State.Of<COPPER>().Id & ~ID_REVISION) == ID_TNX; }
 
+// Null: this board's PHY has none of its own.
+MACHINE_PHY_FLASH* FlashOf(FUNCTION& function) {
+    const bool fitted = DeviceIdOf(function) == 0x15AD || DeviceIdOf(function) == 0x15C8;
+    return fitted ? &function.State.Of<MACHINE_PHY_FLASH>() : nullptr;
+}
+
 std::span<const SPEED> SpeedsOf(FUNCTION& function) {
     if (IsTnx(function)) return kTnxSpeeds;
     return kSpeeds;
@@ -157,13 +163,18 @@ uint16_t ReadPhy(MACHINE_MDIO_PHY* phy, uint32_t place) {
             if (!speed || !IsTnx(function)) return 0;
             return TNX_LINK | (speed->Megabits == 1'000 ? TNX_1G : 0);
     }
-    return MachinePhyLoad(phy, place);
+    MACHINE_PHY_FLASH* flash = FlashOf(function);
+    return flash ? MachinePhyFlashLoad(flash, phy, place) : MachinePhyLoad(phy, place);
 }
 
 void WritePhy(MACHINE_MDIO_PHY* phy, uint32_t place, uint16_t value) {
     FUNCTION& function = *static_cast<FUNCTION*>(phy->Owner);
     const uint16_t changed = phy->Registers[place] ^ value;
-    MachinePhyStore(phy, place, value);
+    if (MACHINE_PHY_FLASH* flash = FlashOf(function)) {
+        MachinePhyFlashStore(flash, phy, place, value);
+    } else {
+        MachinePhyStore(phy, place, value);
+    }
     if (place == XS_CONTROL && (value & XS_RESET)) ResetPhy(function);
     if (place == AUTONEG_CONTROL && (value & AUTONEG_RESTART)) Negotiate(function);
     if (place == VENDOR_CONTROL && (changed & POWER_DOWN)) Negotiate(function);
@@ -199,6 +210,7 @@ void Reset(FUNCTION& function, RESET kind) {
         {EXTENDED_ABILITY, Bit(7) | Bit(5) | Bit(2)},  // the same on twisted pairs
         {IsTnx(function) ? TNX_FIRMWARE_VERSION : FIRMWARE_VERSION, kFirmwareVersion},
     };
+    if (MACHINE_PHY_FLASH* flash = FlashOf(function)) MachinePhyFlashPowerOn(flash);
     ResetPhy(function);
 }
 
@@ -209,6 +221,10 @@ extern const TOPIC kCopperPhyTopic = {.Create = Create, .Reset = Reset};
 }  // namespace lorvex_model
 
 using namespace lorvex_model;
+
+MACHINE_PHY_FLASH& LorvexModelPhyFlash(MACHINE_DEVICE* device) {
+    return ENTRY(device).Function.State.Of<MACHINE_PHY_FLASH>();
+}
 
 void LorvexModelSetFarEnd(MACHINE_DEVICE* device, const LORVEX_MODEL_FAR_END& far_end) {
     const ENTRY entry(device);

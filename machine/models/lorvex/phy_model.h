@@ -10,6 +10,8 @@
 #include "machine/machine.h"
 #include "machine/parts/i2c_bus.h"
 #include "machine/parts/mdio_phy.h"
+#include "machine/parts/phy_eeprom.h"
+#include "machine/parts/phy_flash.h"
 
 // ---- MDIO
 
@@ -17,6 +19,13 @@ MACHINE_MDIO_PHY& LorvexModelPhy(MACHINE_DEVICE* device);
 // The n-th cycle from now on does nothing and stays busy until the next one. With 0 none, and the
 // answer is whether the failure came to pass.
 bool LorvexModelFailMdioCycle(MACHINE_DEVICE* device, uint32_t n);
+
+// ---- The memories of external PHYs. They belong to one process.
+
+// Each port of 0x15AD and 0x15C8 has one.
+MACHINE_PHY_FLASH& LorvexModelPhyFlash(MACHINE_DEVICE* device);
+// The ports of 0x15AC and of 0x15CE share one.
+MACHINE_PHY_EEPROM& LorvexModelPhyEeprom(MACHINE_DEVICE* device);
 
 // ---- I2C
 

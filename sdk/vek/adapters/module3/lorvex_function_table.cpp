@@ -9,6 +9,7 @@
 #include "module3/flash/lorvex_flash_images.h"
 #include "module3/flash/lorvex_flash_layout.h"
 #include "module3/flash/lorvex_flash_modules.h"
+#include "module3/link/lorvex_bypass_adapter.h"
 #include "module3/link/lorvex_leds.h"
 #include "module3/link/lorvex_link_control.h"
 #include "module3/link/lorvex_link_modes.h"
@@ -17,6 +18,8 @@
 #include "module3/lorvex_opening.h"
 #include "module3/lorvex_queries.h"
 #include "module3/lorvex_register_access.h"
+#include "module3/phy/lorvex_aquantia.h"
+#include "module3/phy/lorvex_cortina.h"
 #include "module3/phy/lorvex_phy_access.h"
 #include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_filters.h"
@@ -38,6 +41,7 @@
 #include "registers/register_paths.h"
 #include "storage/flash_generic.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/pci.h"
 #include "vek/pci_ids.h"
 
 // Where a slot is named twice, the later line is the exception to the earlier one.
@@ -387,10 +391,52 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     }
 
     // ---- External PHYs
+    if (device == VEK_DEVICE_V345X_T1 || device == VEK_DEVICE_V345A_T1) {
+        handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_FLASH;
+        table->GetExternalPhyFirmwareVersion = _VekAquantiaGetExternalPhyFirmwareVersion;
+        table->AcquirePhyFlashOwnership = _VekAquantiaPreparePhyFlash;
+        table->ReleasePhyFlashOwnership = _VekAquantiaReleasePhyFlash;
+        table->DetectPhyFlash = _VekAquantiaDetectPhyFlash;
+        table->ReadPhyFlash8 = _VekAquantiaReadPhyFlash8;
+        table->ReadPhyFlash16 = _VekReadPhyFlash16;
+        table->ReadPhyFlash32 = _VekReadPhyFlash32;
+        table->ReadPhyFlashImage = _VekAquantiaReadPhyFlashImage;
+        table->WritePhyFlash8 = _VekAquantiaWritePhyFlash8;
+        table->WritePhyFlash16 = _VekWritePhyFlash16;
+        table->WritePhyFlash32 = _VekWritePhyFlash32;
+        table->WritePhyFlashImage = _VekAquantiaWritePhyFlashImage;
+        table->ErasePhyFlash = _VekAquantiaErasePhyFlash;
+    }
     if (device == VEK_DEVICE_V345X_P1 || device == VEK_DEVICE_V345A_P2) {
+        handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_EEPROM;
+        table->GetExternalPhyFirmwareVersion = _VekCortinaGetPhyFirmwareVersion;
         table->AcquirePhyFlashOwnership = _VekLorvexAcquirePhyFlashOwnership;
         table->ReleasePhyFlashOwnership = _VekLorvexReleasePhyFlashOwnership;
+        table->ReadPhyEeprom8 = _VekCortinaReadPhyEeprom8;
+        table->ReadPhyEepromImage = _VekCortinaReadPhyEepromImage;
+        table->WritePhyEeprom8 = _VekCortinaWritePhyEeprom8;
+        table->WritePhyEepromImage = _VekCortinaWritePhyEepromImage;
+        table->ErasePhyEeprom = _VekCortinaErasePhyEeprom;
+    }
+    if (device == VEK_DEVICE_V345X_P1) {
+        table->DetectPhyEeprom = _VekCortinaDetectI2CPhyEeprom;
+        table->GetPhyAddress = _VekCortinaGetPhyAddress;
+        table->ReadPhyRegister16 = _VekCortinaReadI2CPhyRegister16;
+        table->WritePhyRegister16 = _VekCortinaWriteI2CPhyRegister16;
+    }
+    if (device == VEK_DEVICE_V345A_P2) {
+        table->DetectPhyEeprom = _VekCortinaDetectMdioPhyEeprom;
+        table->ReadPhyRegister16 = _VekCortinaReadMdioPhyRegister16;
+        table->WritePhyRegister16 = _VekCortinaWriteMdioPhyRegister16;
     }
 
     // ---- Bypass
+    if (_VekLorvexIsBypassDevice(device) && PciFunction(handle->Location.Slot) == 0) {
+        table->SetBypassField = _VekLorvexSetBypassField;
+        table->GetBypassField = _VekLorvexGetBypassField;
+        table->SetBypassWatchdogTimeout = _VekLorvexSetBypassWatchdogTimeout;
+        table->SetBypassWatchdog = _VekLorvexSetBypassWatchdog;
+        table->GetBypassWatchdog = _VekLorvexGetBypassWatchdog;
+        table->ClearBypassLog = _VekLorvexClearBypassLog;
+    }
 }

@@ -7,6 +7,7 @@
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
+#include "module3/link/lorvex_bypass_adapter.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_function_table.h"
 #include "module3/lorvex_life_cycle.h"
@@ -150,10 +151,10 @@ void SetUpPort(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device, VEK_INIT_FLA
     (void)_VekLorvexSetAdapterCapabilities(handle);
     if (for_traffic) _VekLorvexInitializeOffloadConfigurations(handle);
 
+    _VekLorvexInitBypassPinMap(handle);
     if (handle->MacType == VEK_MAC_V345EM_X || handle->MacType == VEK_MAC_V345EM_A) {
         handle->SidebandAccess = 1;
     }
-    // TO COME: _VekLorvexInitBypassPinMap
 }
 
 void FreePrivateArea(VEK_ADAPTER_HANDLE handle) {

@@ -70,6 +70,8 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     // The external PHY.
     uint32_t ExternalPhyType;  // 0: none
     uint32_t ExternalPhyId;
+    uint32_t PhyFlashAddress;  // of the PHY at which the detection found the flash
+    uint32_t HeldPhyAddress;   // of the PHY whose flash interface the ownership includes
     BRENQ_PHY_ID_NVM PhyIdNvm;
 
     // Counters since the last clearing, and what the hardware's stood at then.

@@ -1,6 +1,8 @@
 #include "module5/brenq_function_table.h"
 
 #include "adapter.h"
+#include "module3/phy/lorvex_aquantia.h"
+#include "module3/phy/lorvex_cortina.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_life_cycle.h"
 #include "module5/brenq_register_access.h"
@@ -21,6 +23,7 @@
 #include "module5/link/brenq_link.h"
 #include "module5/link/brenq_link_modes.h"
 #include "module5/link/brenq_loopback.h"
+#include "module5/phy/brenq_aquantia.h"
 #include "module5/phy/brenq_i2c.h"
 #include "module5/phy/brenq_i2c_combined.h"
 #include "module5/phy/brenq_phy.h"
@@ -102,6 +105,7 @@ void FillLedsAndPhy(TABLE* table) {
     table->GetPhyId = _VekBrenqGetPhyId;
     table->GetPhyAddress = _VekBrenqGetPhyAddress;
     table->SetPhyAddress = _VekBrenqSetPhyAddress;
+    table->GetExternalPhyFirmwareVersion = _VekAquantiaGetExternalPhyFirmwareVersion;
     table->AcquirePhyFlashOwnership = _VekBrenqAcquirePhyFlashOwnership;
     table->ReleasePhyFlashOwnership = _VekBrenqReleasePhyFlashOwnership;
 }
@@ -455,18 +459,35 @@ void FillSideband(TABLE* table) {
     table->WriteSbMvrxRegister = _VekBrenqWriteSbMvrxRegister;
 }
 
-// The library does not drive this PHY's flash, its reset or its firmware version.
 void FillAquantiaPhy(TABLE* table) {
+    table->ResetPhy = _VekBrenqResetPhy;
     table->BlinkAdapterLeds = _VekBrenqBlinkPhyLeds;
     table->BlinkPortLeds = _VekBrenqBlinkPhyLeds;
+    table->AcquirePhyFlashOwnership = _VekBrenqAqantiaAcquirePhyFlashOwnership;
+    table->ReleasePhyFlashOwnership = _VekBrenqAqantiaReleasePhyFlashOwnership;
+    table->DetectPhyFlash = _VekBrenqDetectPhyFlash;
+    table->ReadPhyFlash8 = _VekBrenqReadPhyFlash8;
+    table->ReadPhyFlash16 = _VekReadPhyFlash16;
+    table->ReadPhyFlash32 = _VekReadPhyFlash32;
+    table->ReadPhyFlashImage = _VekBrenqReadPhyFlashImage;
+    table->WritePhyFlash8 = _VekBrenqWritePhyFlash8;
+    table->WritePhyFlash16 = _VekWritePhyFlash16;
+    table->WritePhyFlash32 = _VekWritePhyFlash32;
+    table->WritePhyFlashImage = _VekBrenqWritePhyFlashImage;
+    table->ErasePhyFlash = _VekBrenqErasePhyFlash;
 }
 
-// The library does not drive this PHY or its EEPROM. It hangs on I2C, where the MDIO operations do
-// not find it.
 void FillCortinaPhy(TABLE* table) {
-    table->GetPhyAddress = nullptr;
-    table->ReadPhyRegister16 = nullptr;
-    table->WritePhyRegister16 = nullptr;
+    table->GetPhyAddress = _VekCortinaGetPhyAddress;
+    table->ReadPhyRegister16 = _VekCortinaReadI2CPhyRegister16;
+    table->WritePhyRegister16 = _VekCortinaWriteI2CPhyRegister16;
+    table->GetExternalPhyFirmwareVersion = _VekCortinaGetPhyFirmwareVersion;
+    table->DetectPhyEeprom = _VekCortinaDetectI2CPhyEeprom;
+    table->ReadPhyEeprom8 = _VekCortinaReadPhyEeprom8;
+    table->ReadPhyEepromImage = _VekCortinaReadPhyEepromImage;
+    table->WritePhyEeprom8 = _VekCortinaWritePhyEeprom8;
+    table->WritePhyEepromImage = _VekCortinaWritePhyEepromImage;
+    table->ErasePhyEeprom = _VekCortinaErasePhyEeprom;
 }
 
 void FillQlxPhy(TABLE* table) {

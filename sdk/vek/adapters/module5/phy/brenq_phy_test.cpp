@@ -36,14 +36,6 @@ TEST(BrenqPhy, TheOpeningFindsThePhyOfEachDevice) {
     }
 }
 
-TEST(BrenqPhy, APhyOnI2CIsNotLookedForOnMdio) {
-    BRENQ_PHY_BENCH bench("device=0x37D3");
-    uint16_t value = 0;
-    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 2, &value), VEK_NOT_IMPLEMENTED);
-    EXPECT_EQ(VekWritePhyRegister16(bench.Handle, 0, 0), VEK_NOT_IMPLEMENTED);
-    EXPECT_EQ(VekGetPhyAddress(bench.Handle), 0xFFFFFFFF);
-}
-
 TEST(BrenqPhy, MdioPortMode2SetsUpThePinsInPlaceOfAPhy) {
     BRENQ_BENCH bench(kCopperAdapter);
     BrenqModelSwitches(bench.Device).ExtraCapabilities = {{.Id = 0x63, .Number = 1, .Logical = 2}};

@@ -126,6 +126,16 @@ TEST(CortinaPhy, NoImageGoesBeyondTheEeprom) {
         EXPECT_EQ(_VekCortinaWritePhyEepromImage(bench.Handle, buffer.data(), length, 0, nullptr),
                   VEK_INVALID_PARAMETER);
     }
+    // Straight to the part: with a token for every access the whole EEPROM takes 20 s.
+    static MACHINE_PHY_EEPROM* part;
+    part = &bench.Eeprom;
+    bench.Handle->Table.ReadPhyRegister16 = [](VEK_ADAPTER_HANDLE, uint32_t reg, uint16_t* value) {
+        *value = MachinePhyEepromLoad(part, reg).value();
+        return VEK_SUCCESS;
+    };
+    bench.Handle->Table.WritePhyRegister16 = [](VEK_ADAPTER_HANDLE, uint32_t reg, uint16_t value) {
+        return MachinePhyEepromStore(part, reg, value) ? VEK_SUCCESS : VEK_INVALID_PHY_REGISTER;
+    };
     bench.Eeprom.Bytes[0xFFFE] = 0x42;
     EXPECT_EQ(VekReadPhyEepromImage(bench.Handle, buffer.data(), buffer.size(), nullptr),
               VEK_SUCCESS);

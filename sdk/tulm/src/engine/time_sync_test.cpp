@@ -4,7 +4,9 @@
 
 #include <cstring>
 
+#include "adapter.h"
 #include "engine/engine_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/operations.h"
 
 namespace {
@@ -100,6 +102,95 @@ TEST(TimeSyncSlave, StepsItsClockToTheMastersUnlessItOnlyMeasures) {
         ASSERT_EQ(VekGetSystemTime(bench.Handle, &time), VEK_SUCCESS);
         EXPECT_EQ(std::abs(static_cast<int64_t>(master_time() - time)) < 100'000, !c.no_adjust)
             << master_time() - time;
+    }
+}
+
+TEST(TimeSyncSlave, CorrectsItsRateOnlyForASmallAverageOffset) {
+    const struct {
+        int64_t offsets[2];  // the limit is 40,000 ticks of this clock
+        bool no_adjust;
+        std::vector<int64_t> corrections;
+    } cases[] = {
+        {{-70'000, -9'998}, false, {-39'999}},
+        {{-70'000, -10'000}, false, {}},
+        {{90'000, -10'002}, false, {39'999}},
+        {{90'000, -10'000}, false, {}},
+        {{10, 20}, true, {}},
+    };
+    static std::vector<int64_t> corrections;
+    static uint64_t step;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ENGINE_BENCH bench;
+        corrections.clear();
+        bench.Handle->Table.SetTimeIncrement = [](auto, uint64_t interval, int64_t correction) {
+            step = interval;
+            corrections.push_back(correction);
+            return VEK_STATUS{VEK_SUCCESS};
+        };
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, true);
+        timesync.NoAdjust = c.no_adjust;
+        timesync.SamplesPerCorrection = 2;
+        bench.ConnectStation([](const TEST_FRAME&) {});
+        // A master whose clock differs from the slave's own stamps by exactly the offset.
+        uint16_t id = 0, calls = 0;
+        std::vector<uint64_t> origins;
+        bench.OnProgress([&] {
+            if (bench.Adapter->LinkState.LinkEstablished == 0) return;
+            if (timesync.DelayRespReceived == 2 || ++calls == 100) {
+                bench.Stop = TULM_STOP;
+            } else if (timesync.DelayRespReceived == id) {
+                bench.Inject(Frame({TULM_PTP_SYNC, ++id, 0}));
+            } else if (timesync.DelayReqSent == id) {
+                bench.Inject(Frame({TULM_PTP_DELAY_RESPONSE, id,
+                                    static_cast<uint64_t>(timesync.T3 + c.offsets[id - 1])}));
+            } else if (timesync.SyncReceived == id) {
+                origins.push_back(timesync.T2 + c.offsets[id - 1]);
+                bench.Inject(Frame({TULM_PTP_FOLLOW_UP, id, origins.back()}));
+            }
+        });
+        (void)TulmTestTimesyncMode(bench.Adapter, &timesync, &bench.Stop);
+        EXPECT_EQ(timesync.DelayRespReceived, 2u);
+        EXPECT_EQ(timesync.SampleCount, 0u);
+        EXPECT_EQ(corrections, c.corrections);
+        if (corrections.empty()) continue;
+        EXPECT_EQ(step, (origins.at(1) - origins.at(0)) / 2);
+    }
+}
+
+TEST(TimeSyncMaster, GivesUpASyncThatIsNeverStamped) {
+    ENGINE_BENCH bench;
+    TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, false);
+    timesync.TransmitTimestamp = 1;  // left by an earlier run
+    bench.Handle->Table.GetTxTimestamp = [](auto, uint64_t*) {
+        return VEK_STATUS{VEK_NO_TIMESTAMP};
+    };
+    std::string order;
+    bench.ConnectStation([&](const TEST_FRAME& frame) {
+        order += std::to_string(Read(frame).Type);
+        bench.Stop = TULM_STOP;
+    });
+    (void)TulmTestTimesyncMode(bench.Adapter, &timesync, &bench.Stop);
+    EXPECT_EQ(order, std::string(11, '0'));
+    EXPECT_EQ(timesync.SequenceId, 11);
+    EXPECT_EQ(timesync.SyncSent + timesync.FollowUpSent, 0u);
+}
+
+TEST(TimeSync, NoMemoryIsNoSuccess) {
+    for (const bool slave : {false, true}) {
+        ENGINE_BENCH bench;
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, slave);
+        timesync.SamplesPerCorrection = 2;
+        bench.Stop = TULM_STOP;
+        const auto test =
+            slave ? _TulmGenericTestTimesyncSlaveMode : _TulmGenericTestTimesyncMasterMode;
+        FailEachStep({.Event = MACHINE_ALLOCATION, .Last = slave ? 2u : 1u},
+                     [&](FAILING_STEP& step) {
+                         step.Arm();
+                         const VEK_STATUS status = test(bench.Adapter, &timesync, &bench.Stop);
+                         step.Disarm();
+                         EXPECT_EQ(status, VEK_NOT_ENOUGH_SPACE);
+                     });
     }
 }
 

@@ -351,7 +351,18 @@ TEST(TrafficThreads, EveryEndlessTestEndsWhenAnotherThreadStopsIt) {
                         &bench.Stop);
         };
     };
+    const auto time_sync = [](bool slave) -> RUN {
+        return [=](ENGINE_BENCH& bench, TULM_TXRX_PARAMETERS*) {
+            TULM_TIMESYNC_PARAMETERS timesync{};
+            timesync.Slave = slave;
+            timesync.ClockPeriod = {1600, 1};
+            timesync.SamplesPerCorrection = 2;
+            return TulmTestTimesyncMode(bench.Adapter, &timesync, &bench.Stop);
+        };
+    };
     const RUN runs[] = {
+        time_sync(false),
+        time_sync(true),
         traffic(TulmTestTransmit, SamePacket, 0),
         traffic(TulmTestTransmit, PacketByPacket, 0),
         traffic(TulmTestTransmitAndReceive, SamePacket, 0),

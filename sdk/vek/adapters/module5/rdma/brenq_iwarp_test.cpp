@@ -173,14 +173,23 @@ TEST(BrenqIwarp, SoIsAFailedAllocation) {
 }
 
 TEST(BrenqIwarp, AQueueThatCannotBeDestroyedStaysUntilTheNextBringUp) {
-    RDMA_BENCH bench;
-    ASSERT_EQ(bench.BringUp(), VEK_SUCCESS);
-    const TRACE_RECORDER trace(VEK_TRACE_INIT);
-    MachineFail(MACHINE_COMMAND, 2);
-    EXPECT_EQ(bench.Release(), VEK_QUEUE_DISABLE_FAILED);
-    EXPECT_TRUE(trace.Has("Failed to deinitialize PE: Failed to destroy CCEQ\n"));
-    BrenqModelTouchEngineMemory(bench.Device);
-    EXPECT_EQ(SendOnce(bench), VEK_SUCCESS);
+    const char* const queues[] = {"AEQ", "CCEQ", "CCQ"};
+    for (uint32_t i = 0; i < std::size(queues); ++i) {
+        for (const bool refused : {true, false}) {
+            SCOPED_TRACE(queues[i] + std::string(refused ? " refused" : " not answered"));
+            RDMA_BENCH bench;
+            ASSERT_EQ(bench.BringUp(), VEK_SUCCESS);
+            const TRACE_RECORDER trace(VEK_TRACE_INIT);
+            MachineFail(MACHINE_COMMAND, refused ? i + 1 : 0);
+            bench.Engine.UntilLostCompletion = refused ? 0 : i + 1;
+            EXPECT_EQ(bench.Release(), VEK_QUEUE_DISABLE_FAILED);
+            EXPECT_TRUE(trace.Has(std::string("Failed to deinitialize PE: Failed to destroy ") +
+                                  queues[i] + "\n"));
+            BrenqModelTouchEngineMemory(bench.Device);
+            EXPECT_EQ(MachineStrayAccesses(), 0u);
+            EXPECT_EQ(SendOnce(bench), VEK_SUCCESS);
+        }
+    }
 }
 
 TEST(BrenqIwarp, CapabilitiesThatCannotWorkFailTheBringUp) {

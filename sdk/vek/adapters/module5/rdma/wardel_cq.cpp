@@ -64,6 +64,18 @@ wardel_status Create(wardel_sc_cq* cq, const char* label, uint64_t scratch, bool
                              scratch, post);
 }
 
+// A CCQ whose destroy was refused lives on, and the error stands in it alone. The wait by registers
+// has already given the command's slot back.
+bool DestroyWasRefused(wardel_sc_cq* ccq) {
+    wardel_ring& commands = ccq->settings.dev->cqp->ring;
+    const uint32_t tail = commands.tail;
+    bool refused = false;
+    for (wardel_cqp_compl_info entry{}; wardel_sc_ccq_get_cqe_info(ccq, &entry) == WARDEL_SUCCESS;)
+        refused = entry.error && entry.opcode == WARDEL_CQP_DESTROY_CQ;
+    commands.tail = tail;
+    return refused;
+}
+
 }  // namespace
 
 wardel_status wardel_check_mapping(const wardel_sc_dev* dev, const wardel_ring_mapping& mapping) {
@@ -146,9 +158,11 @@ wardel_status wardel_sc_ccq_create(wardel_sc_cq* ccq, uint64_t scratch, bool opt
 
 wardel_status wardel_sc_ccq_destroy(wardel_sc_cq* ccq, uint64_t scratch, bool post) {
     wardel_sc_cqp* cqp = ccq->settings.dev->cqp;
-    const wardel_status status = wardel_cqp_submit(cqp, WARDEL_CQP_DESTROY_CQ, "CCQ_DESTROY WQE",
-                                                   CommonWords(ccq, {}), scratch, false);
-    return status == WARDEL_SUCCESS ? wardel_cqp_post_and_poll(cqp, post, kDestroyPolls) : status;
+    wardel_status status = wardel_cqp_submit(cqp, WARDEL_CQP_DESTROY_CQ, "CCQ_DESTROY WQE",
+                                             CommonWords(ccq, {}), scratch, false);
+    if (status == WARDEL_SUCCESS) status = wardel_cqp_post_and_poll(cqp, post, kDestroyPolls);
+    return status == WARDEL_SUCCESS && post && DestroyWasRefused(ccq) ? WARDEL_ENGINE_ERROR
+                                                                      : status;
 }
 
 wardel_status wardel_sc_ccq_create_done(wardel_sc_cq* ccq) {

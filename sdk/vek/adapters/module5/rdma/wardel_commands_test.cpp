@@ -37,6 +37,14 @@ TEST(WardelCommands, ReachTheEngineInTheirLayout) {
     qp->handle = 9;
     const uint64_t context = qp->settings.context_physical, shadow = qp->settings.shadow_physical;
     const wardel_qp_flush_info flush = {1, 2, 3, 4, 5, 0x16, true, false, true, true};
+    bench.Dev->handle = 0x7FF;
+    const auto hash = [](uint32_t manage, uint32_t type, bool tagged_ipv4) {
+        return [=](COMMAND& c) {
+            c.qhash = {manage, type,     tagged_ipv4,  tagged_ipv4,  {2, 0, 0, 0xAA, 0xBB, 0xCC},
+                       0x1123, 0x4'0005, {1, 2, 3, 4}, {5, 6, 7, 8}, 0x1'0050,
+                       0x60};
+        };
+    };
     const struct {
         WARDEL_COMMAND_CODE code;
         std::function<void(COMMAND&)> fill;
@@ -57,6 +65,17 @@ TEST(WardelCommands, ReachTheEngineInTheirLayout) {
              c.apbvt = {80, true};
          },
          {0, 0, 80, 0x4000'0023'0000'0000}},
+        {WARDEL_MANAGE_QUAD_HASH,
+         hash(2, 1, true),
+         {0x0200'00AA'BBCC, 0x5'0060'0050, 0x123'0000'03FF, 0x5800'0425'0000'0000, 5, 0, 1}},
+        {WARDEL_MANAGE_QUAD_HASH,
+         hash(1, 0, false),
+         {0x0200'00AA'BBCC, 0x5'0000'0050, 0x3FF, 0x2000'0025'0000'0000, 0, 0, 0x3'0000'0004,
+          0x1'0000'0002}},
+        {WARDEL_MANAGE_QUAD_HASH,
+         hash(0, 1, false),
+         {0x0200'00AA'BBCC, 0x5'0060'0050, 0x3FF, 0x425'0000'0000, 0x7'0000'0008, 0x5'0000'0006,
+          0x3'0000'0004, 0x1'0000'0002}},
         {WARDEL_MANAGE_PUSH_PAGE,
          [](COMMAND& c) {
              c.push_page = {1025, 7, true};
@@ -136,6 +155,39 @@ TEST(WardelCommands, ReachTheEngineInTheirLayout) {
     ASSERT_EQ(wardel_sc_mr_reg_shared(bench.Dev, &shared, 0, true), WARDEL_SUCCESS);
     EXPECT_EQ(Completed(bench),
               (WORDS{0x678, 0x4'0000'0000'0000, 0x2'0000'0105, 0x3'080C'0000'0000}));
+}
+
+TEST(WardelCommands, AModifiedCompletionQueueKeepsWhatIsNotChanged) {
+    RDMA_BENCH bench;
+    ASSERT_EQ(bench.Connect(), VEK_SUCCESS);
+    wardel_sc_cq* cq = &bench.Receiver.Cq;
+    const uint64_t record = reinterpret_cast<uintptr_t>(cq) >> 1,
+                   shadow = cq->settings.shadow_physical;
+    // One after the other, on the same queue.
+    const struct {
+        wardel_cq_modify_info change;
+        wardel_status status;
+        WORDS words;
+    } cases[] = {
+        {{0x7000, {nullptr, true, 2, 9}, 200, 64, 0x4'0001, true, true, true, true},
+         WARDEL_SUCCESS,
+         {64, record, 1, 0x2'E804'4800'0002, 0, shadow, 9}},
+        {{0, {}, 257, 8, 0, false, true, true, true}, WARDEL_BAD_CEQ_ID, {}},
+        {{0, {nullptr, true, 1, 0x8'0000}, 5, 8, 0, false, true, true, true},
+         WARDEL_BAD_PBLE_INDEX,
+         {}},
+        {{0x8000, {nullptr, false, 3, 11}, 257, 8, 0, false, false, false, false},
+         WARDEL_SUCCESS,
+         {64, record, 0, 0x2'E004'4800'0002, 0, shadow, 11}},
+        {{0x9000, {nullptr, false, 3, 11}, 5, 16, 0, false, true, false, true},
+         WARDEL_SUCCESS,
+         {16, record, 0, 0x2'0804'4800'0002, 0x9000, shadow}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ASSERT_EQ(wardel_sc_cq_modify(cq, &c.change, 0, true), c.status);
+        EXPECT_EQ(c.status == WARDEL_SUCCESS ? Completed(bench) : WORDS{}, c.words);
+    }
 }
 
 TEST(WardelCommands, WaitInTheBacklogWhileTheRingIsFull) {

@@ -81,9 +81,10 @@ struct FUNCTION {
 };
 
 struct BUS {
-    std::mutex Mutex;  // guards the two lists
+    std::mutex Mutex;  // guards the lists
     std::list<FUNCTION> Functions;
     std::vector<MACHINE_DEVICE*> Inserted;
+    std::vector<MACHINE_DEVICE*> Hidden;  // with open windows
     ADDRESS_POOL Ports = {0x2000, 0x1'0000};
     ADDRESS_POOL Memory = {0x8000'0000, MACHINE_CONFIG_WINDOW_BASE};
     ADDRESS_POOL HighMemory = {0x200'0000'0000, 0x400'0000'0000};  // when the other is used up
@@ -184,10 +185,9 @@ uint64_t PlaceResource(MACHINE_RESOURCE_KIND kind, uint64_t size) {
     return TakeAddresses(bus.HighMemory, size);
 }
 
-MACHINE_REGISTER_ADDRESS Decode(uint64_t address, bool is_port) {
-    BUS& bus = MachinePart<BUS>();
-    const std::lock_guard lock(bus.Mutex);
-    for (MACHINE_DEVICE* device : bus.Inserted) {
+MACHINE_REGISTER_ADDRESS DecodeAmong(const std::vector<MACHINE_DEVICE*>& devices, uint64_t address,
+                                     bool is_port) {
+    for (MACHINE_DEVICE* device : devices) {
         for (uint32_t number = 0; number < MACHINE_RESOURCE_COUNT; ++number) {
             const MACHINE_RESOURCE& resource = device->Resources[number];
             if ((resource.Kind == MACHINE_RESOURCE_KIND::PORTS) != is_port) continue;
@@ -196,6 +196,13 @@ MACHINE_REGISTER_ADDRESS Decode(uint64_t address, bool is_port) {
         }
     }
     return {};
+}
+
+MACHINE_REGISTER_ADDRESS Decode(uint64_t address, bool is_port) {
+    BUS& bus = MachinePart<BUS>();
+    const std::lock_guard lock(bus.Mutex);
+    const MACHINE_REGISTER_ADDRESS hidden = DecodeAmong(bus.Hidden, address, is_port);
+    return hidden.Device != nullptr ? hidden : DecodeAmong(bus.Inserted, address, is_port);
 }
 
 bool Fits(uint64_t size, uint64_t offset, uint32_t bytes) {
@@ -419,6 +426,24 @@ void MachineInsertFunction(MACHINE_DEVICE* device) {
     }
     std::erase_if(bus.Inserted, [&](MACHINE_DEVICE* old) { return old->Place == device->Place; });
     bus.Inserted.push_back(device);
+}
+
+void MachineOpenHiddenWindow(MACHINE_DEVICE* device, uint32_t resource, uint64_t base,
+                             uint64_t size) {
+    BUS& bus = MachinePart<BUS>();
+    const std::lock_guard lock(bus.Mutex);
+    device->Resources[resource] = {MACHINE_RESOURCE_KIND::MEMORY32, base, size};
+    device->State->Decoded[resource] = size;
+    device->State->MastersBus = true;
+    if (std::ranges::count(bus.Hidden, device) == 0) bus.Hidden.push_back(device);
+}
+
+void MachineCloseHiddenWindows(MACHINE_DEVICE* device) {
+    BUS& bus = MachinePart<BUS>();
+    const std::lock_guard lock(bus.Mutex);
+    for (std::atomic<uint64_t>& decoded : device->State->Decoded) decoded = 0;
+    device->State->MastersBus = false;
+    std::erase(bus.Hidden, device);
 }
 
 void MachineFreeModels() {

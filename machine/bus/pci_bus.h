@@ -1,4 +1,4 @@
-// The PCI bus's side for the rest of the machine; what models use stands in model.h.
+// The PCI bus's side for the rest of the machine; what most models use stands in model.h.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -14,6 +14,15 @@ MACHINE_DEVICE* MachineMakeFunction(MACHINE_PLACE place, const MACHINE_MODEL* mo
                                     const MACHINE_IDENTITY& identity);
 // Puts it on the bus and sets it up as the computer's firmware does.
 void MachineInsertFunction(MACHINE_DEVICE* device);
+
+// A function that neither configuration space nor the operating system shows, such as a virtual one
+// in addresses that its port has given up, is never inserted. It answers in its open windows, in
+// place of whoever else was there, and masters the bus while it has one. A mapping stays with the
+// function that it found.
+void MachineOpenHiddenWindow(MACHINE_DEVICE* device, uint32_t resource, uint64_t base,
+                             uint64_t size);
+void MachineCloseHiddenWindows(MACHINE_DEVICE* device);
+
 // Frees the models' data, while all else that they may use still stands.
 void MachineFreeModels();
 

@@ -58,6 +58,15 @@ extern const TOPIC kSerialLinkTopic;
 extern const TOPIC kByteWindowTopic;
 extern const TOPIC kI2cPinTopic;
 extern const TOPIC kThermalTopic;
+extern const TOPIC kThermalSensorTopic;
+extern const TOPIC kEeeTopic;
+extern const TOPIC kTimeStampTopic;
+extern const TOPIC kPagedBufferTopic;
+extern const TOPIC kBufferWindowTopic;
+extern const TOPIC kFunctionStateTopic;
+extern const TOPIC kQueueMemoryTopic;
+extern const TOPIC kIpSecTopic;
+extern const TOPIC kVirtualCapabilityTopic;
 
 namespace {
 
@@ -102,7 +111,19 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {26, 32, &kI2cCommandTopic},
     {26, 32, &kSerialLinkTopic},
     {26, 32, &kI2cPinTopic},
-    {29, 29, &kThermalTopic},
+    {29, 29, &kThermalSensorTopic},
+    {29, 30, &kThermalTopic},
+    {29, 29, &kEeeTopic},
+    {31, 32, &kEeeTopic},
+    {16, 17, &kTimeStampTopic},
+    {21, 21, &kTimeStampTopic},
+    {27, 32, &kTimeStampTopic},
+    {26, 26, &kPagedBufferTopic},
+    {27, 32, &kBufferWindowTopic},
+    {28, 30, &kFunctionStateTopic},
+    {26, 32, &kQueueMemoryTopic},
+    {27, 27, &kIpSecTopic},
+    {27, 27, &kVirtualCapabilityTopic},
     {26, 26, &kByteWindowTopic},
     {27, 32, &kMphyTopic},
     {13, 14, &kConfigurationDoneTopic},
@@ -164,7 +185,7 @@ const DOVRA_CHIP* FindChip(uint16_t device_id) {
         if (type >= row.First && type <= row.Last) chip.TopicList.push_back(row.Topic);
     }
     chip.Name = "dovra";
-    if (HasVectorTable(type)) chip.InterruptTableSize = VECTOR_TABLE_SPACE;
+    if (HasVectorTable(type) || type == 33) chip.InterruptTableSize = VECTOR_TABLE_SPACE;
     chip.RegisterSpace = REGISTER_SPACE;
     if (type >= 19 && type <= 24) chip.RegisterSpace += CHIPSET_FLASH_SPACE;
     chip.Topics = chip.TopicList;

@@ -5,6 +5,7 @@
 #include "machine/models/dovra/controller.h"
 #include "machine/models/dovra/flash.h"
 #include "machine/models/dovra/interrupts.h"
+#include "machine/models/dovra/virtual_functions.h"
 
 namespace dovra_model {
 namespace {
@@ -49,6 +50,7 @@ void Connect(FUNCTION& function) {
     }
     if (TypeOf(function) >= 13) MachineAddUsualCapabilities(device);
     if (HasVectorTable(TypeOf(function))) ConnectVectorTable(function);
+    if (TypeOf(function) == 27) ConnectVirtualFunctions(function);
     if (IsType(function, 23, 25) || IsType(function, 28, 32)) MachineAddRegisterWindow(device);
     if (HasChipsetFlashResource(function)) {
         MachineAddResource(device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
@@ -94,6 +96,7 @@ void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t 
 void ConfigWritten(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t value) {
     const ENTRY entry(device);
     if (PortOf(entry.Function).ConfigWritten) PortOf(entry.Function).ConfigWritten(entry.Function);
+    if (TypeOf(entry.Function) == 27) FollowVirtualCapability(entry.Function);
 }
 
 }  // namespace

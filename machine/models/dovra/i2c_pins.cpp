@@ -1,4 +1,4 @@
-// Types 26 to 32: the pins of a port's I2C bus. Type 29: its thermal sensors.
+// Types 26 to 32: the pins of a port's I2C bus. Type 29: its outside thermal sensor.
 #include "machine/models/dovra/phy.h"
 #include "machine/models/dovra/server_model.h"
 
@@ -11,10 +11,6 @@ constexpr uint32_t DATA_IN = Bit(12);
 constexpr uint32_t DATA_RELEASED = Bit(11);
 constexpr uint32_t DATA_OUT = Bit(10);
 constexpr uint32_t CLOCK_OUT = Bit(9);
-
-constexpr uint32_t TEMPERATURE = 0x8100;
-constexpr uint32_t LOW_THRESHOLD = 0x8104;
-constexpr uint32_t HIGH_THRESHOLD = 0x810C;
 
 // The bit that releases the clock is ignored: it comes with every change of the data line, and a
 // clock that rose with it would make that a start or a stop.
@@ -47,17 +43,10 @@ constexpr REGISTER kPins[] = {
      .Write = WritePins},
 };
 
-// Degrees Celsius.
-constexpr REGISTER kThermal[] = {
-    {.Offset = TEMPERATURE, .PowerOnValue = 48, .Shared = true, .ReadOnly = ALL_BITS},
-    {.Offset = LOW_THRESHOLD, .PowerOnValue = 100, .Shared = true},
-    {.Offset = HIGH_THRESHOLD, .PowerOnValue = 110, .Shared = true},
-};
-
 }  // namespace
 
 extern const TOPIC kI2cPinTopic = {.Registers = kPins};
-extern const TOPIC kThermalTopic = {.Registers = kThermal, .Create = AddSensor};
+extern const TOPIC kThermalSensorTopic = {.Create = AddSensor};
 
 }  // namespace dovra_model
 

@@ -25,6 +25,7 @@ bool LoopsInMac(FUNCTION& function) {
 
 // A SerDes inside the controller has a register of its own; an outside one is told by a pin.
 bool LoopsInSerdes(FUNCTION& function) {
+    if (IsMphyInLoopback(function)) return true;
     if (PortOf(function).Media == MEDIA::COPPER) return false;
     if (IsType(function, 13, 14) || IsType(function, 26, 32)) {
         return SERDES_COMMAND.Of(Cell(function, SERDES_CONTROL)) == SERDES_LOOPBACK;

@@ -6,6 +6,7 @@
 #include "machine/models/dovra/controller.h"
 #include "machine/models/dovra/mailbox_model.h"
 #include "machine/models/dovra/traffic.h"
+#include "machine/models/dovra/virtual_functions.h"
 
 namespace dovra_model {
 namespace {
@@ -26,6 +27,9 @@ constexpr uint32_t ACKNOWLEDGE = Bit(1);
 constexpr uint32_t MESSAGE = Bit(0);
 constexpr uint32_t CAUSES = 0xC80;
 constexpr uint32_t RESETS = 0xC88;
+
+constexpr uint32_t FIRST_COUNTER = 0xF10;  // of a virtual function; they outlast its reset
+constexpr uint32_t COUNTERS = 12;
 
 constexpr uint32_t CONTROL_RESET = Bit(26);
 constexpr uint32_t STATUS_OF_LINK = Bit(7) | Bit(6) | Bit(1) | Bit(0);
@@ -206,7 +210,10 @@ void WriteVirtualWord(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 void WriteDeviceControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (!(value & CONTROL_RESET)) return Store(function, offset, value);
+    uint32_t counts[COUNTERS];
+    for (uint32_t i = 0; i < COUNTERS; i++) counts[i] = Cell(function, FIRST_COUNTER + 4 * i);
     RestoreRegisters(function);
+    for (uint32_t i = 0; i < COUNTERS; i++) Cell(function, FIRST_COUNTER + 4 * i) = counts[i];
     ResetFunction(function, RESET::FUNCTION);
     StartReset(MailboxOf(function));
     const VIRTUAL_SIDE& side = VirtualSide(function);
@@ -242,6 +249,11 @@ constexpr REGISTER kVirtualRegisters[] = {
 };
 
 }  // namespace
+
+void AttachToPort(FUNCTION& function, FUNCTION& port, uint32_t number) {
+    VirtualSide(function) = {&port, number};
+    JoinPort(function, port, number);
+}
 
 extern const TOPIC kMailboxTopic = {.Registers = kPortRegisters, .Reset = ResetPort};
 extern const TOPIC kVirtualFunctionTopic = {.Registers = kVirtualRegisters,

@@ -69,6 +69,8 @@ constexpr uint32_t MAC_SMBUS_FORCED = Bit(11);
 constexpr uint32_t WAKEUP_PAGE = 800;
 constexpr uint32_t WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE, 17);
 constexpr uint32_t WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE, 18);
+constexpr uint32_t UPPER_WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE + 1, 17);
+constexpr uint32_t UPPER_WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE + 1, 18);
 
 constexpr uint64_t kLinkUs = 20 * MILLISECOND;
 
@@ -147,6 +149,9 @@ uint32_t LocateAtPortAddress(PHY& phy, uint32_t reg) {
     const uint32_t place = OnPageOf(phy, OFFSET_SELECT, reg);
     if (place == WAKEUP_DATA && (Stored(phy, PORT_CONTROL) & PORT_CONTROL_WINDOW)) {
         return MachinePhyPlace(DOVRA_MODEL_WAKEUP_WINDOW, Stored(phy, WAKEUP_ADDRESS));
+    }
+    if (place == UPPER_WAKEUP_DATA && (Stored(phy, PORT_CONTROL) & PORT_CONTROL_WINDOW)) {
+        return MachinePhyPlace(DOVRA_MODEL_UPPER_WAKEUP_WINDOW, Stored(phy, UPPER_WAKEUP_ADDRESS));
     }
     if (place == QNL_POWER && phy.Kind == KIND::QNL) return place;
     return place >> 16 < FIRST_PORT_PAGE ? MachinePhyPlace(FIRST_PORT_PAGE, reg) : place;

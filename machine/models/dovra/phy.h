@@ -32,6 +32,7 @@ void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value
 // It comes back as after a reset.
 void SetPhyPower(FUNCTION& function, bool on);
 bool IsPhyInLoopback(FUNCTION& function);
+bool IsMphyInLoopback(FUNCTION& function);
 uint16_t InterconnectRegister(FUNCTION& function, uint32_t reg);
 
 inline MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function) {

@@ -40,6 +40,8 @@ constexpr uint32_t MPHY_OPEN = Bit(30);
 constexpr uint32_t MPHY_BUSY = Bit(16);
 constexpr BITS MPHY_ADDRESS = {15, 0};
 constexpr uint32_t MPHY_DATA = 0xE10;
+constexpr uint32_t MPHY_PATH = 4;  // one of its own registers
+constexpr uint32_t MPHY_PATH_LOOPBACK = 0x60'0770;
 
 constexpr uint64_t kMdioUs = 26;
 constexpr uint64_t kI2cUs = 120;
@@ -171,6 +173,11 @@ void ForgetAtPowerOn(FUNCTION& function, RESET kind) {
     if (kind == RESET::POWER) function.State.Of<STATE>() = {};
 }
 
+void ResetMphy(FUNCTION& function, RESET kind) {
+    ForgetAtPowerOn<MPHY>(function, kind);
+    function.State.Of<MPHY>().Registers.erase(MPHY_PATH);
+}
+
 void ResetInterconnect(FUNCTION& function, RESET kind) {
     ForgetAtPowerOn<INTERCONNECT_STATE>(function, kind);
     function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_DIAGNOSTICS] &= ~LOOPBACKS;
@@ -188,6 +195,11 @@ constexpr REGISTER kMphy[] = {
 
 }  // namespace
 
+bool IsMphyInLoopback(FUNCTION& function) {
+    return TypeOf(function) == 30 &&
+           function.State.Of<MPHY>().Registers[MPHY_PATH] == MPHY_PATH_LOOPBACK;
+}
+
 uint16_t InterconnectRegister(FUNCTION& function, uint32_t reg) {
     return function.State.Of<INTERCONNECT_STATE>().Registers[reg];
 }
@@ -195,7 +207,7 @@ uint16_t InterconnectRegister(FUNCTION& function, uint32_t reg) {
 extern const TOPIC kMdioTopic = {.Registers = kMdio};
 extern const TOPIC kI2cCommandTopic = {.Registers = kI2c};
 extern const TOPIC kInterconnectTopic = {.Registers = kInterconnect, .Reset = ResetInterconnect};
-extern const TOPIC kMphyTopic = {.Registers = kMphy, .Reset = ForgetAtPowerOn<MPHY>};
+extern const TOPIC kMphyTopic = {.Registers = kMphy, .Reset = ResetMphy};
 
 }  // namespace dovra_model
 

@@ -13,6 +13,7 @@
 constexpr uint32_t DOVRA_MODEL_PAGE_SELECTS =
     0xFFF0;  // registers 22, 29 and 31, where they are such
 constexpr uint32_t DOVRA_MODEL_WAKEUP_WINDOW = 0xFFF1;
+constexpr uint32_t DOVRA_MODEL_UPPER_WAKEUP_WINDOW = 0xFFF3;
 constexpr uint32_t DOVRA_MODEL_DEBUG_WINDOW = 0xFFF2;  // also the extended registers of a K330's
 constexpr uint32_t DOVRA_MODEL_MMD = 0xFF00;  // plus the device: clause 45 registers of an M88
 

@@ -52,6 +52,7 @@ void CountGoodFrame(FUNCTION& port, const FRAME_COUNTERS& counters, MACHINE_FRAM
 void SendFrame(FUNCTION& port, MACHINE_FRAME frame, bool damaged) {
     const bool loops = LoopsBack(port);
     if (!loops && !HasLink(port)) return;
+    TrafficOf(port).LastSentAt = MachineTime();
     ++Cell(port, ALL_SENT);
     CountBytes(port, ALL_SENT_BYTES, frame);
     CountGoodFrame(port, kSent, frame);

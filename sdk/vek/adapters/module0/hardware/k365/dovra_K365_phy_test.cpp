@@ -161,7 +161,7 @@ TEST(DovraK365Eee, IsSwitchedInTheMacOfAK475) {
         bench.Set(0xE30, 0x2'0001);
         EXPECT_EQ(dovra_set_eee_k475(bench.Hw, c.at_1000, c.at_100), DOVRA_SUCCESS);
         EXPECT_EQ(bench.Register(0xE38), c.configuration);
-        EXPECT_EQ(bench.Register(0xE30), c.control);
+        EXPECT_EQ(bench.Register(0xE30) & 0x1FFF'FFFF, c.control);  // without the link's state
     }
 }
 

@@ -7,6 +7,7 @@
 #include "module0/eeprom/k30x_manageability_checksums.h"
 #include "module0/eeprom/k30x_nvm_identity.h"
 #include "module0/eeprom/k30x_otp.h"
+#include "module0/firmware/k30x_firmware.h"
 #include "module0/flash/k30x_chipset_flash.h"
 #include "module0/flash/k30x_flash_access.h"
 #include "module0/flash/k30x_flash_identification.h"
@@ -15,23 +16,35 @@
 #include "module0/k30x_identity.h"
 #include "module0/k30x_io_registers.h"
 #include "module0/k30x_life_cycle.h"
+#include "module0/k30x_packet_buffer.h"
 #include "module0/k30x_packet_buffer_split.h"
 #include "module0/k30x_register_access.h"
 #include "module0/k30x_set_up.h"
+#include "module0/k30x_thermal.h"
+#include "module0/link/k30x_leds.h"
 #include "module0/link/k30x_link.h"
+#include "module0/link/k30x_link_modes.h"
 #include "module0/link/k30x_link_settings.h"
+#include "module0/link/k30x_loopback_scripts.h"
+#include "module0/link/k30x_power.h"
 #include "module0/module0.h"
+#include "module0/phy/k30x_mphy.h"
 #include "module0/phy/k30x_phy.h"
+#include "module0/phy/k30x_phy_pages.h"
 #include "module0/traffic/k30x_filters.h"
 #include "module0/traffic/k30x_offload_switch.h"
 #include "module0/traffic/k30x_queues.h"
 #include "module0/traffic/k30x_receive.h"
 #include "module0/traffic/k30x_resource_counts.h"
 #include "module0/traffic/k30x_rings.h"
+#include "module0/traffic/k30x_security.h"
 #include "module0/traffic/k30x_statistics.h"
 #include "module0/traffic/k30x_steering.h"
+#include "module0/traffic/k30x_time_sync.h"
 #include "module0/traffic/k30x_transmit.h"
 #include "module0/traffic/k30x_units.h"
+#include "module0/virtual/k30x_mailbox.h"
+#include "module0/virtual/k30x_virtual_devices.h"
 #include "pci/pci_services.h"
 #include "registers/register_paths.h"
 #include "storage/eeprom_generic.h"
@@ -107,6 +120,10 @@ void FillLink(TABLE* table) {
     table->GetLinkCapabilities = _VekK30xGetLinkCapabilities;
     table->GetMediaType = _VekK30xGetMediaType;
     table->GetSfpType = _VekK30xGetSfpType;
+    table->GetLinkMode = _VekK30xGetLinkMode;
+    table->SetLinkMode = _VekK30xSetLinkMode;
+    table->GetSupportedLinkMode = _VekK30xGetSupportedLinkMode;
+    table->SetLineLoopback = _VekK30xSetLineLoopback;
 }
 
 void FillPhy(TABLE* table, VEK_MAC_TYPE index) {
@@ -119,6 +136,16 @@ void FillPhy(TABLE* table, VEK_MAC_TYPE index) {
     table->FilterPhyRegisterValue = _VekK30xFilterPhyRegisterValue;
     table->ReadI2CEeprom8 = _VekK30xReadI2CEeprom8;
     table->WriteI2CEeprom8 = _VekK30xWriteI2CEeprom8;
+    table->ReadPhyRegister16Ex = _VekK30xReadPhyRegister16Ex;
+    table->WritePhyRegister16Ex = _VekK30xWritePhyRegister16Ex;
+    table->GetPhyType = _VekK30xGetPhyType;
+
+    const bool has_mphy = index == K30X_K476;
+    table->ReadMphyRegister = has_mphy ? _VekK30xReadMphyRegister : nullptr;
+    table->WriteMphyRegister = has_mphy ? _VekK30xWriteMphyRegister : nullptr;
+    table->SetMphyGbeMode = has_mphy ? _VekK30xSetMphyGbeMode : nullptr;
+    table->SetMphyQueltMode = has_mphy ? _VekK30xSetMphyQueltMode : nullptr;
+    table->SetMphyQueltLoopback = has_mphy ? _VekK30xSetMphyQueltLoopback : nullptr;
 }
 
 void FillRings(TABLE* table) {
@@ -204,6 +231,114 @@ void FillFilters(TABLE* table, VEK_MAC_TYPE index) {
         table->ClearWakeUpStatus = _VekK30xClearWakeUpStatus;
         table->GetWakeUpStatus = _VekK30xGetWakeUpStatus;
     }
+}
+
+void FillPacketBuffer(TABLE* table, VEK_MAC_TYPE index) {
+    if (index >= K30X_K461) {
+        table->GetPacketBufferSize = _VekK461GetPacketBufferSize;
+        table->ReadPacketBufferMemory = _VekK461ReadPacketBufferMemory;
+        table->WritePacketBufferMemory = _VekK461WritePacketBufferMemory;
+        table->ReadFifoMemory = _VekK461ReadFifoMemory;
+        table->GetPacketBufferRange = _VekK461GetPacketBufferRange;
+    } else if (index >= K30X_K330) {
+        table->GetPacketBufferSize = _VekK30xGetPacketBufferSizeCoded;
+        table->ReadPacketBufferMemory = _VekK30xReadPacketBufferMemoryCoded;
+        table->WritePacketBufferMemory = _VekK30xWritePacketBufferMemoryCoded;
+        table->ReadFifoMemory = _VekK30xReadFifoMemoryCoded;
+        table->GetPacketBufferRange = _VekK30xGetPacketBufferRangeCoded;
+    } else if (index == K30X_K366) {
+        table->GetPacketBufferSize = _VekK30xGetPacketBufferSizeSplit;
+        table->ReadPacketBufferMemory = _VekK30xReadPacketBufferMemorySplit;
+        table->WritePacketBufferMemory = _VekK30xWritePacketBufferMemorySplit;
+        table->GetPacketBufferRange = _VekK30xGetPacketBufferRangeSplit;
+    } else {
+        table->GetPacketBufferSize = _VekK30xGetPacketBufferSize;
+        table->ReadPacketBufferMemory = _VekK30xReadPacketBufferMemory;
+        table->WritePacketBufferMemory = _VekK30xWritePacketBufferMemory;
+        table->GetPacketBufferRange = _VekK30xGetPacketBufferRange;
+    }
+    if (index >= K30X_K365) {
+        table->GetPacketBufferTotal = _VekK30xGetPacketBufferTotal;
+        table->GetPacketBufferBounds = _VekK30xGetPacketBufferBounds;
+        table->ReadPacketBufferDword = _VekK30xReadPacketBufferDword;
+    }
+}
+
+void FillOffloads(TABLE* table) {
+    table->GetOffloadCapabilities = _VekK30xGetOffloadCapabilities;
+    table->IsJumboFrameSupported = _VekK30xIsJumboFrameSupported;
+    table->GetMaxIpSecSaCount = _VekK30xGetMaxIpSecSaCount;
+    table->GetUsedIpSecSaCount = _VekK30xGetUsedIpSecSaCount;
+    table->SetAdapterConfiguration = _VekK30xSetAdapterConfiguration;
+}
+
+void FillTimeSync(TABLE* table, VEK_MAC_TYPE index) {
+    const bool fine = index >= K30X_K330;
+    if (!fine && !K30xIsOneOf(index, K30X_K364, K30X_QXV10, K30X_K366)) return;
+    table->GetTimestamps = _VekK30xGetTimestamps;
+    table->GetSystemTime = _VekK30xGetSystemTime;
+    table->GetTxTimestamp = _VekK30xGetTxTimestamp;
+    table->GetRxTimestamp = _VekK30xGetRxTimestamp;
+    table->ClearTxTimestamp = _VekK30xClearTxTimestamp;
+    table->ClearRxTimestamp = _VekK30xClearRxTimestamp;
+    table->DumpTimeSyncState = _VekK30xDumpTimeSyncState;
+    table->SetTimeIncrement = fine ? _VekK30xAdjustTimeIncrementFine : _VekK30xAdjustTimeIncrement;
+    table->SetSystemTime =
+        fine ? _VekK30xSetSystemTimeIncrementFine : _VekK30xSetSystemTimeIncrement;
+    if (index < K30X_K461) {
+        table->GetRxTimestampSequenceId = _VekK30xGetRxTimestampSequenceId;
+        table->AdjustSystemTime = _VekK30xAdjustSystemTime;
+    } else {
+        table->AdjustSystemTime = _VekK461AdjustSystemTime;
+    }
+}
+
+void FillPower(TABLE* table, VEK_MAC_TYPE index) {
+    if (index >= K30X_ZWB2 && index <= K30X_ZWBR) {
+        table->SetJumboFrameWorkaround = _VekK30xSetJumboFrameWorkaround;
+    }
+    if (index >= K30X_ZWB2) table->SetK1 = _VekK30xSetK1;
+    if (index >= K30X_ZWBD) table->SetK1Config = _VekK30xSetK1Config;
+    if (index < K30X_K475) return;
+
+    const bool outside_phy = index == K30X_K476;
+    table->SetEee = _VekK30xSetEee;
+    table->SetEeeItem = outside_phy ? nullptr : _VekK30xSetEeeField;
+    table->GetEeeCapabilities = outside_phy ? nullptr : _VekK30xGetEeeField;
+    table->SetEeeDefaults = outside_phy ? nullptr : _VekK30xSetEeeDefaults;
+    table->ReadEeeAdvertisement = outside_phy ? _VekK30xReadEeeAdvertisement : nullptr;
+    if (index <= K30X_K476) {
+        table->CheckOverheating = _VekK475CheckOverheating;
+        table->GetThermalState = _VekK475GetThermalState;
+        table->ReadThermalData = _VekK475ReadThermalData;
+    }
+}
+
+void FillLeds(TABLE* table, VEK_MAC_TYPE index) {
+    table->BlinkAdapterLeds = _VekK30xBlinkAdapterLeds;
+    if (index >= K30X_K475) table->BlinkPortLeds = _VekK30xBlinkPortLeds;
+}
+
+void FillFirmware(TABLE* table, VEK_MAC_TYPE index) {
+    if (index == K30X_K364 || index >= K30X_K365) {
+        table->IsManageabilityEnabled = _VekK30xIsManageabilityEnabled;
+    }
+    if (index >= K30X_K461) {
+        table->LoadFirmware = _VekK461LoadFirmware;
+        table->GetFirmwareVersionString = _VekK461GetFirmwareVersionString;
+        table->GetFirmwareStatus = _VekK461GetFirmwareStatus;
+    } else if (index >= K30X_K475) {
+        table->GetFirmwareVersionString = _VekK30xGetFirmwareVersionString;
+    }
+}
+
+void FillVirtualFunctions(TABLE* table, VEK_MAC_TYPE index) {
+    table->WriteMailbox = _VekK30xWriteMailbox;
+    table->ReadMailbox = _VekK30xReadMailbox;
+    if (index != K30X_K366) return;
+    table->GetNumOfSupportedVfs = _VekK30xGetNumOfSupportedVfs;
+    table->EnableVirtualDevices = _VekK30xEnableVirtualDevices;
+    table->GetVirtualDeviceInfo = _VekK30xGetVirtualDeviceInfo;
 }
 
 void FillEeprom(TABLE* table, VEK_MAC_TYPE index) {
@@ -373,6 +508,14 @@ void _VekK30xFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t flags) {
     FillPackets(table);
     FillUnits(table, index);
     FillFilters(table, index);
+
+    FillPacketBuffer(table, index);
+    FillOffloads(table);
+    FillTimeSync(table, index);
+    FillPower(table, index);
+    FillLeds(table, index);
+    FillFirmware(table, index);
+    FillVirtualFunctions(table, index);
 
     FillEeprom(table, index);
     const bool flash_by_ports =

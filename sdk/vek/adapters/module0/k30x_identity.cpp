@@ -7,7 +7,6 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "vek/pci_express.h"
 
 namespace {

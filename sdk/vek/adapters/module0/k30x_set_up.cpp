@@ -17,8 +17,9 @@
 #include "module0/hardware/phy/dovra_phy_power.h"
 #include "module0/hardware/phy/dovra_phy_status.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
+#include "module0/traffic/k30x_security.h"
 #include "module0/traffic/k30x_steering.h"
+#include "module0/traffic/k30x_time_sync.h"
 #include "traffic/offload_defaults.h"
 #include "vek/pci.h"
 

@@ -2,16 +2,25 @@
 #include "module0/module0.h"
 
 #include "module0/k30x_adapter.h"
+#include "module0/virtual/k30x_virtual_adapter.h"
+#include "module0/virtual/k30x_virtual_devices.h"
 #include "module_pattern.h"
 
 namespace {
+
+VEK_STATUS InitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* device,
+                             VEK_ADAPTER_HANDLE* handle, uint32_t init_flags) {
+    return _VekK30xIsVirtualDevice(&location)
+               ? _VekK30xVirtInitializeAdapter(location, device, handle, init_flags)
+               : _VekK30xInitializeAdapter(location, device, handle, init_flags);
+}
 
 constexpr VEK_FAMILY kFamily = {
     .Module = VEK_MODULE_K30X,
     .IsDeviceSupported = _VekK30xIsDeviceSupported,
     .GetMacType = [](const PCI_DEVICE* header) { return _VekK30xGetMacIdFromPci(header, nullptr); },
     .OnlyMacType = 0,
-    .InitializeAdapter = _VekK30xInitializeAdapter,
+    .InitializeAdapter = InitializeAdapter,
     .Names = &VEK_K30X_NAME_TABLE,
 };
 

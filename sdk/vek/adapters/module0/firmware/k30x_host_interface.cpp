@@ -4,7 +4,6 @@
 
 #include "module0/hardware/common/dovra_manageability.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "module0/k30x_register_access.h"
 
 namespace {
@@ -48,4 +47,10 @@ void _VekK30xPulseManageabilityLoopback(VEK_ADAPTER_HANDLE handle) {
         _VekK30xWriteRegister(handle, DOVRA_HICR, value);
         VekDelayMilliseconds(kPulseMs);
     }
+}
+
+uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length) {
+    uint8_t checksum = 0;
+    for (uint16_t i = 0; i < length; ++i) checksum -= bytes[i];
+    return checksum;
 }

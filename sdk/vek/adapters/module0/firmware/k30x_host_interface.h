@@ -12,3 +12,6 @@ VEK_STATUS _VekK30xHostInterfaceCommand(VEK_ADAPTER_HANDLE handle, uint8_t comma
 VEK_STATUS _VekK30xHostInterfaceSelfTest(VEK_ADAPTER_HANDLE handle);
 // Restarts the firmware, if there is any.
 void _VekK30xPulseManageabilityLoopback(VEK_ADAPTER_HANDLE handle);
+
+// The byte with which these sum to 0.
+uint8_t _VekK30xComputeHostInterfaceChecksum(const uint8_t* bytes, uint16_t length);

@@ -1,9 +1,9 @@
 // The loopback through a plug, for which each PHY has to be talked into a link with itself.
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "module0/k30x_register_access.h"
 #include "module0/link/k30x_loopback.h"
+#include "module0/link/k30x_loopback_scripts.h"
 #include "module0/link/k30x_phy_loopback.h"
 #include "module0/link/k30x_phy_script.h"
 #include "vek/link.h"

@@ -3,10 +3,11 @@
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "module0/k30x_register_access.h"
 #include "module0/link/k30x_phy_loopback.h"
 #include "module0/link/k30x_phy_script.h"
+#include "module0/link/k30x_power.h"
+#include "module0/phy/k30x_mphy.h"
 #include "vek/link.h"
 
 namespace {

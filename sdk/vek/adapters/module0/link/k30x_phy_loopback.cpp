@@ -5,8 +5,8 @@
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "module0/k30x_register_access.h"
+#include "module0/link/k30x_loopback_scripts.h"
 #include "module0/link/k30x_phy_script.h"
 #include "vek/link.h"
 

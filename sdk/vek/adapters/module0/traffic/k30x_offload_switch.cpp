@@ -1,9 +1,12 @@
 #include "module0/traffic/k30x_offload_switch.h"
 
+#include <cstring>
+
 #include "module0/k30x_adapter.h"
-#include "module0/k30x_not_built.h"
 #include "module0/k30x_register_access.h"
+#include "module0/traffic/k30x_security.h"
 #include "module0/traffic/k30x_steering.h"
+#include "module0/traffic/k30x_time_sync.h"
 #include "module0/traffic/k30x_traffic_registers.h"
 
 namespace {
@@ -55,4 +58,30 @@ VEK_STATUS _VekK30xSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t wanted
     }
     const VEK_STATUS switched_on = Switch(handle, wanted & ~enabled, 1, wanted);
     return VekFirstFailure(switched_on, Switch(handle, enabled & ~wanted, 0, wanted));
+}
+
+VEK_STATUS _VekK30xSetAdapterConfiguration(VEK_ADAPTER_HANDLE handle,
+                                           const VEK_ADAPTER_CONFIGURATION* configuration) {
+    if (configuration == nullptr) return VEK_INVALID_PARAMETER;
+    // These fields go into each data descriptor, not into the context.
+    VEK_ADAPTER_CONFIGURATION old;
+    memcpy(&old, &handle->Configuration, sizeof old);
+    old.Packet = configuration->Packet;
+    old.Changed = configuration->Changed;
+    if (handle->MacType >= K30X_K365) old.PayloadLength = configuration->PayloadLength;
+    const bool differs = memcmp(&old, configuration, sizeof old) != 0;
+    memmove(&handle->Configuration, configuration, sizeof old);
+    if (differs) handle->Configuration.Changed = 1;
+    return VEK_SUCCESS;
+}
+
+uint32_t _VekK30xGetOffloadCapabilities(VEK_ADAPTER_HANDLE handle) {
+    const VEK_MAC_TYPE index = handle->MacType;
+    if (index == K30X_K365) return 0xC000'0F0F;
+    if (index == K30X_K364 || index >= K30X_K461) return 0x1F;
+    return index < K30X_K366 ? 0 : 0x1FF'FFFF;
+}
+
+uint8_t _VekK30xIsJumboFrameSupported(VEK_ADAPTER_HANDLE handle) {
+    return handle->MacType == K30X_QXV10 || handle->MacType >= K30X_K366;
 }

@@ -495,6 +495,14 @@ VEK_STATUS _VekK30xVirtSetupReceiveControl(VEK_ADAPTER_HANDLE handle, uint32_t q
     return VEK_SUCCESS;
 }
 
+void _VekK30xEmptyReceiveRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_RX_CONTROL* control) {
+    for (uint32_t i = 0; i < control->descriptor_count; ++i) {
+        WriteEmptyDescriptor(handle, control, i);
+    }
+    control->next_to_clean = 0;
+    control->pending_count = 0;
+}
+
 // The address is written anew in every form: the frame may have come in before the type changed,
 // and then the write-back lies over it.
 void _VekK30xReturnReceiveDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t index) {

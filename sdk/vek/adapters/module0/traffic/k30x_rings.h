@@ -39,6 +39,8 @@ VEK_STATUS _VekK30xSetupReceiveControl(VEK_ADAPTER_HANDLE handle, uint32_t queue
 VEK_STATUS _VekK30xSetupDefaultReceiveControl(VEK_ADAPTER_HANDLE handle);
 // All the receive control that a virtual function has.
 VEK_STATUS _VekK30xVirtSetupReceiveControl(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+// Drops the frames that wait, and begins at the first descriptor again. The queue must be off.
+void _VekK30xEmptyReceiveRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_RX_CONTROL* control);
 // For a ring that the controller has been given.
 void _VekK30xReturnReceiveDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t index);
 

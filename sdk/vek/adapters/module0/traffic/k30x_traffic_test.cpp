@@ -10,7 +10,10 @@ TEST(K30xTraffic, EveryControllerCarriesFramesInItsLoopbackAndOverAWire) {
         SCOPED_TRACE(sample.Index);
         {
             K30X_LOOP_BENCH bench(sample.Index);
-            ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+            // Their loopback ends the jumbo work-around, and with it the stripping of the CRC.
+            const bool keeps_crc = K30xIsOneOf(sample.Index, K30X_ZWB2, K30X_ZWBD, K30X_ZWBR);
+            ExpectFramesTravel(bench.Handle, bench.Handle,
+                               {.Frames = 100, .Appended = keeps_crc ? 4u : 0});
         }
         K30X_WIRE_BENCH bench(sample.Index);
         ExpectFramesTravel(bench.Peer, bench.Handle, {.Frames = 100});

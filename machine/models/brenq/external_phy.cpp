@@ -94,12 +94,14 @@ COPPER& CopperOf(MACHINE_MDIO_PHY* mdio) {
 uint16_t ReadCopper(MACHINE_MDIO_PHY* mdio, uint32_t place) {
     COPPER& copper = CopperOf(mdio);
     if (copper.Reset.Ends()) mdio->Registers[PHY_CONTROL] &= ~PHY_RESET;
+    AdvanceCableTester(mdio);
     return MachinePhyFlashLoad(&copper.Flash, mdio, place);
 }
 
 void WriteCopper(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
     COPPER& copper = CopperOf(mdio);
     if (place == PHY_CONTROL && (value & PHY_RESET)) copper.Reset.Start(COPPER_RESET_TIME);
+    ShowWriteToCableTester(mdio, place, value);
     MachinePhyFlashStore(&copper.Flash, mdio, place, value);
 }
 

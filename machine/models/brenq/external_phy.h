@@ -37,6 +37,10 @@ struct PHY {
 
 PHY& PhyOf(FUNCTION& function);
 
+// The cable tester of a copper PHY: before every read, and with every write. Owner is the PHY.
+void AdvanceCableTester(MACHINE_MDIO_PHY* mdio);
+void ShowWriteToCableTester(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value);
+
 // The Qlx PHY. It catches up with the clock before every access.
 void ResetQlx(PHY& phy, bool by_pin);
 uint16_t ReadQlx(MACHINE_MDIO_PHY* mdio, uint32_t place);  // Owner is the PHY

@@ -20,13 +20,14 @@ constexpr uint16_t FUNCTION_ALLOCATIONS = 0x0220;
 constexpr uint16_t MANAGEMENT_ADDRESSES = 0x0240;
 constexpr uint16_t LAN_ADDRESSES = 0x0280;
 constexpr uint16_t STORAGE_ADDRESSES = 0x02E0;
-constexpr uint16_t OLD_PORT_ADDRESSES = 0x0320;
+constexpr uint16_t GLOBAL_LOAD = 0x0320;
 constexpr uint16_t PART_NUMBER = 0x03A0;
 constexpr uint16_t BOOT_BLOCK = 0x0400;
 constexpr uint16_t SETTING_BLOCKS = 0x04A0;
 constexpr uint16_t FEATURES = 0x0500;
 constexpr uint16_t IMMEDIATE_FIELDS = 0x0540;
 constexpr uint16_t NEAR_METADATA = 0x0600;
+constexpr uint16_t CORE_LOAD = 0x0780;
 constexpr uint16_t PRODUCT_DATA = 0x0800;
 constexpr uint16_t AUTOLOAD = 0x0C00;
 constexpr uint16_t FILLING = 0x1000;  // to the end: words that differ, so that a wrong one shows
@@ -207,9 +208,32 @@ void WriteAddresses(const IMAGE& image) {
     image.Set(STORAGE_ADDRESS_POINTER, {STORAGE_ADDRESSES});
     WriteAddressList(image, STORAGE_ADDRESSES, STORAGE, 3);
     // Where the two older maps have the ports' addresses.
-    image.Set(OLD_PORT_ADDRESS_POINTER, {OLD_PORT_ADDRESSES});
-    WritePortAddresses(image, OLD_PORT_ADDRESSES + 0x43, OLD_PORT_ADDRESSES + 0x4E);
-    WritePortAddresses(image, OLD_PORT_ADDRESSES + 0x58, OLD_PORT_ADDRESSES + 0x63);
+    WritePortAddresses(image, GLOBAL_LOAD + 0x43, GLOBAL_LOAD + 0x4E);
+    WritePortAddresses(image, GLOBAL_LOAD + 0x58, GLOBAL_LOAD + 0x63);
+}
+
+// Thirty registers each. The global one ends in a block, which holds the older maps' addresses.
+void WriteLoadedRegisters(const IMAGE& image) {
+    uint32_t next = 0;
+    const auto add = [&](uint32_t type, uint32_t offset, uint32_t argument, uint32_t words) {
+        const uint32_t header = RECORD_REGISTER.With(LOADED_REGISTERS + offset) | type;
+        image.Set(next, {header, header >> 16, argument});
+        image.Fill(next + 3, words);
+        next += 3 + words;
+    };
+    next = GLOBAL_LOAD + 1;
+    add(RECORD_RUN, 0, RECORD_COUNT.With(30), 60);
+    add(RECORD_BLOCK, 0, RECORD_COUNT.With(5), 40);
+    image.Set(GLOBAL_LOAD, {next - GLOBAL_LOAD});
+    image.Set(GLOBAL_LOAD_POINTER, {GLOBAL_LOAD});
+
+    next = CORE_LOAD + 1;
+    add(RECORD_INDEXED_BLOCK, 0, RECORD_COUNT.With(1) | RECORD_BLOCK_STRIDE.With(4), 8);
+    add(RECORD_ONE, 0x400, 0x1234, 1);
+    add(RECORD_BLOCK, 0, RECORD_COUNT.With(1) | RECORD_BLOCK_STRIDE.With(6), 16);
+    add(RECORD_RUN, 0x800, RECORD_COUNT.With(29) | RECORD_RUN_STRIDE.With(1), 58);
+    image.Set(CORE_LOAD, {next - CORE_LOAD});
+    image.Set(CORE_LOAD_POINTER, {CORE_LOAD});
 }
 
 // A length word, then pairs of ID and value.
@@ -363,6 +387,7 @@ void WriteFactoryImage(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     if (KindOf(device) == "erased") return;
     const IMAGE image = {device, bytes, size};
     WriteVersions(image, KindOf(device) == "flat");
+    WriteLoadedRegisters(image);
     WriteAddresses(image);
     WriteImmediateFields(image);
     WriteBlocks(image);

@@ -23,6 +23,16 @@ constexpr BYTES REGISTER_VALUE = {28, 4};
 // all ports in a row.
 constexpr uint32_t kPortRegisters[] = {0x8'C260, 0x1E'2000, 0x1E'2420, 0x1E'3050};
 
+// For these the commands' address counts from the asking function: port p adds 4p to it.
+constexpr REGISTER kFunctionRegisters[] = {
+    {0x3'0000, 0x600},  // three rows for each vector
+    {0x3'5000},        {0x3'8000, 3, 0x80}, {0x3'8400, 2, 0x100}, {0x3'8800},
+    {0x3'A000, 0x200}, {0x3'C000, 0x200},   {0x10'4000, 0x800},
+};
+
+constexpr BYTES COOKIES = {8, 8};
+constexpr uint64_t ECHO_TIME = 200;
+
 constexpr BYTES ADDRESSES_VALID = {16, 2};
 constexpr uint16_t LAN_ADDRESS_VALID = 0x10;
 constexpr uint16_t PORT_ADDRESS_VALID = 0x40;
@@ -53,6 +63,14 @@ uint16_t GetVersion(FUNCTION& function, COMMAND& command) {
     return BRENQ_MODEL_DONE;
 }
 
+uint16_t Echo(FUNCTION& function, COMMAND& command) {
+    BRENQ_MODEL_DESCRIPTOR event = NewEvent(command.Request.Opcode());
+    Put(event.Bytes, COOKIES, Get(command.Request.Bytes, COOKIES));
+    After(function, ECHO_TIME,
+          [&function, queue = command.Queue, event] { PostEvent(function, queue, event); });
+    return BRENQ_MODEL_DONE;
+}
+
 bool NamesRegister(const COMMAND& command) {
     return command.Get(REGISTER_OFFSET) < REGISTER_SPACE && command.Get(REGISTER_OFFSET) % 4 == 0;
 }
@@ -64,6 +82,12 @@ struct TARGET {
 
 TARGET TargetOf(FUNCTION& function, const COMMAND& command) {
     const uint32_t offset = command.Get(REGISTER_OFFSET);
+    for (const REGISTER& row : kFunctionRegisters) {
+        const uint32_t within = offset - 4 * function.Port - row.Offset;
+        if (within % row.Stride == 0 && within / row.Stride < row.Count) {
+            return {function, row.Offset + within};
+        }
+    }
     for (const uint32_t first : kPortRegisters) {
         if (offset == first + 4 * function.Port) return {function, first};
         for (FUNCTION* other : function.Controller->Functions) {
@@ -130,7 +154,7 @@ uint16_t SetAddress(FUNCTION& function, COMMAND& command) {
 constexpr FIRMWARE_COMMAND kCommands[] = {
     Command<GetVersion>(0x0001), Command<GetAddresses>(0x0107), Command<SetAddress>(0x0108),
     Command<GetRegister>(0x0206), Command<SetRegister>(0x0207), Command<GetRegister>(0xFF03),
-    Command<SetRegister>(0xFF04),
+    Command<SetRegister>(0xFF04), Command<Echo>(0x0803),
 
     // Without any effect that the host could see.
     // clang-format off

@@ -34,7 +34,16 @@ constexpr uint32_t LINE_LOOPBACK_10G = Bit(1);
 constexpr uint32_t LINE_CONTROL_40G = 0x1E'3550;
 constexpr uint32_t LINE_LOOPBACK_40G = Bit(0);
 
+struct EVERY_NTH {
+    uint32_t N = 0;
+    uint32_t Count = 0;
+
+    bool Hits() { return N != 0 && ++Count % N == 0; }
+};
+
 struct PORT {
+    EVERY_NTH Lost;
+    EVERY_NTH Spoilt;
     bool Reflecting = false;
 };
 
@@ -94,7 +103,14 @@ void Route(FUNCTION& function, const FRAME& frame) {
 
 void ForwardFrame(FUNCTION& function, FRAME frame) {
     if (frame.Bytes.size() < MACHINE_ETHERNET_HEADER_BYTES) return;
-    std::vector<uint8_t> tagged;
+    PORT& port = function.State.Of<PORT>();
+    if (port.Lost.Hits()) return;
+    std::vector<uint8_t> spoilt, tagged;
+    if (port.Spoilt.Hits()) {
+        spoilt.assign(frame.Bytes.begin(), frame.Bytes.end());
+        spoilt.back() ^= 0xFF;
+        frame.Bytes = spoilt;
+    }
     if (const auto tag = PortVlan(function))
         frame.Bytes = tagged = MachineWithTag(frame.Bytes, *tag);
     Route(function, frame);
@@ -109,6 +125,14 @@ void FrameArrives(FUNCTION& function, FRAME frame) {
 }  // namespace brenq_model
 
 using namespace brenq_model;
+
+void BrenqModelLoseEveryFrame(MACHINE_DEVICE* device, uint32_t n) {
+    ENTRY(device).Function.State.Of<PORT>().Lost = {n};
+}
+
+void BrenqModelSpoilEveryFrame(MACHINE_DEVICE* device, uint32_t n) {
+    ENTRY(device).Function.State.Of<PORT>().Spoilt = {n};
+}
 
 void BrenqModelLoopMac(MACHINE_DEVICE* device) {
     const ENTRY entry(device);

@@ -22,7 +22,8 @@ constexpr uint32_t MAP_VERSION_WORD = 0x29;
 constexpr uint32_t STRUCTURE_VERSION_WORD = 0x2B;
 constexpr uint32_t TRACKING_WORDS = 0x2D;
 constexpr uint32_t PRODUCT_DATA_POINTER = 0x2F;
-constexpr uint32_t OLD_PORT_ADDRESS_POINTER = 0x3B;
+constexpr uint32_t GLOBAL_LOAD_POINTER = 0x3B;  // the older maps have the port addresses in there
+constexpr uint32_t CORE_LOAD_POINTER = 0x3C;
 constexpr uint32_t AUTOLOAD_POINTER = 0x3E;
 constexpr uint32_t CHECKSUM_WORD = 0x3F;
 constexpr uint32_t FUNCTION_TABLE_POINTER = 0x48;
@@ -49,6 +50,20 @@ constexpr uint32_t PORT_ADDRESS_FIELD = 0x3C;
 constexpr uint32_t SERIAL_ADDRESS_FIELD = 0x3D;
 constexpr uint32_t ADDRESS_FIELD_STEP = 0x10;
 constexpr uint32_t ADDRESS_WORDS = 3;
+
+// What a reset loads: a length word that counts itself, then records. Each has a header of two
+// words, an argument and its data. Only registers of one range take a value.
+constexpr BITS RECORD_REGISTER = {31, 4};
+constexpr BITS RECORD_TYPE = {3, 0};
+constexpr uint32_t RECORD_ONE = 1;  // the argument is the low half of its value
+constexpr uint32_t RECORD_RUN = 2;
+constexpr uint32_t RECORD_BLOCK = 3;  // these two are not for registers
+constexpr uint32_t RECORD_INDEXED_BLOCK = 4;
+constexpr BITS RECORD_COUNT = {15, 5};
+constexpr BITS RECORD_RUN_STRIDE = {4, 3};
+constexpr BITS RECORD_BLOCK_STRIDE = {2, 0};
+constexpr uint32_t LOADED_REGISTERS = 0x1F'0000;
+constexpr uint32_t LOADED_REGISTER_BYTES = 0x1000;
 
 // The words that point to modules and spare areas, which only the firmware may change.
 constexpr uint8_t kModulePointers[] = {0x03, 0x04, 0x05, 0x09, 0x0B, 0x0C, 0x0E, 0x0F,

@@ -20,7 +20,7 @@
 
 constexpr uint32_t BRENQ_MODEL_FIRST_PHY_ADDRESS = 12;  // of port 0; the others follow
 constexpr uint32_t BRENQ_MODEL_COPPER_PHY_ID = 0x0151'5930;
-constexpr uint32_t BRENQ_MODEL_QLX_PHY_ID = 0x0151'7710;
+constexpr uint32_t BRENQ_MODEL_QLX_PHY_ID = 0x002B'0100;
 
 // A register of the PHY on the function's port. Changing it sets nothing off.
 uint16_t& BrenqModelPhyRegister(MACHINE_DEVICE* device, uint32_t phy_device, uint32_t reg);
@@ -40,6 +40,13 @@ MACHINE_PHY_FLASH& BrenqModelPhyFlash(MACHINE_DEVICE* device);
 // Whether every copper PHY has its flash interface, and runs.
 bool BrenqModelPhysHaveTheirFlash(MACHINE_DEVICE* device);
 MACHINE_PHY_EEPROM& BrenqModelPhyEeprom(MACHINE_DEVICE* device);
+
+// What the cable tester of a copper PHY will find. Pairs count from D (0) to A (3).
+struct BRENQ_MODEL_CABLE {
+    uint16_t Codes = 0;  // four bits for each pair: 0 good, 4 short, 7 open
+    uint8_t Metres[4] = {};
+};
+BRENQ_MODEL_CABLE& BrenqModelCable(MACHINE_DEVICE* device);
 
 // A program is good when its instructions add up to 0.
 struct BRENQ_MODEL_SBUS_PROCESSOR {

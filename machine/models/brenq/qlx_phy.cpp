@@ -56,6 +56,7 @@ constexpr uint32_t CHUNK_BEYOND_64_KB = At(31, 0xF866);
 constexpr uint32_t SENSOR_SUPPLY = At(31, 0xF006);
 constexpr uint16_t SUPPLY_ON = Bit(15);
 constexpr uint32_t SENSOR_PULSE = At(31, 0xF705);
+constexpr uint16_t ALARM = Bit(6);  // a limit below the temperature sets it, a read clears it
 constexpr uint16_t PULSE = Bit(5);
 constexpr uint32_t SENSOR_MODE = At(31, 0xF706);
 constexpr BITS MODE = {15, 14};
@@ -179,7 +180,7 @@ void WriteResets(PHY& phy, uint16_t value) {
 // The reading is taken at the end of a pulse that was long enough.
 void WritePulse(PHY& phy, uint16_t value) {
     auto& registers = phy.Mdio.Registers;
-    registers[SENSOR_PULSE] = value;
+    registers[SENSOR_PULSE] = (value & ~ALARM) | (registers[SENSOR_PULSE] & ALARM);
     JOB& sensor = EnginesOf(phy).Sensor;
     if (value & PULSE) return sensor.Start(MEASURING_TIME);
     const bool ready =
@@ -231,7 +232,9 @@ void ResetQlx(PHY& phy, bool by_pin) {
 
 uint16_t ReadQlx(MACHINE_MDIO_PHY* mdio, uint32_t place) {
     AdvanceQlx(*static_cast<PHY*>(mdio->Owner));
-    return MachinePhyLoad(mdio, place);
+    const uint16_t value = MachinePhyLoad(mdio, place);
+    if (place == SENSOR_PULSE) mdio->Registers[place] &= ~ALARM;
+    return value;
 }
 
 void WriteQlx(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
@@ -246,6 +249,9 @@ void WriteQlx(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
             return WritePulse(phy, value);
         case SENSOR_READING:
             registers[place] = (value & READING_LIMIT.Mask()) | READING_NOW.Of(registers[place]);
+            if (int(READING_LIMIT.Of(value)) < PartsOf(phy).Temperature + READING_AT_0_DEGREES) {
+                registers[SENSOR_PULSE] |= ALARM;
+            }
             return;
         case BUS_GO:
             if (engines.Bus.Busy() || value != 1) return;

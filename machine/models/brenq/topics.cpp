@@ -25,6 +25,8 @@ extern const TOPIC kLinkTopic;
 extern const TOPIC kReceiveScalingTopic;
 extern const TOPIC kTimeSyncTopic;
 extern const TOPIC kWakeUpTopic;
+extern const TOPIC kInterruptTopic;
+extern const TOPIC kAutoLoadTopic;
 extern const TOPIC kVirtualFunctionsTopic;
 extern const TOPIC kNoIntegratedFlashTopic;
 extern const TOPIC kProtocolEngineTopic;
@@ -63,6 +65,8 @@ constexpr const TOPIC* kTopics[] = {
     &kReceiveScalingTopic,
     &kTimeSyncTopic,
     &kWakeUpTopic,
+    &kInterruptTopic,
+    &kAutoLoadTopic,
     &kVirtualFunctionsTopic,
     &MORE...,
     // clang-format on

@@ -16,6 +16,11 @@ void BrenqModelHoldTransmit(MACHINE_DEVICE* device, bool held);
 // While they are stuck the function's queues stay on or off, whatever is asked of them.
 void BrenqModelStickQueues(MACHINE_DEVICE* device, bool stuck);
 
+// Of the frames that the function sends from now on, into a loopback or onto the wire, every n-th
+// is lost, or has its last byte inverted; 0: none.
+void BrenqModelLoseEveryFrame(MACHINE_DEVICE* device, uint32_t n);
+void BrenqModelSpoilEveryFrame(MACHINE_DEVICE* device, uint32_t n);
+
 // A queue's context as the controller finds it in host memory; empty: it finds none.
 std::vector<uint8_t> BrenqModelQueueContext(MACHINE_DEVICE* device, uint32_t queue, bool transmit);
 

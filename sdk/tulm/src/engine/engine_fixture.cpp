@@ -19,14 +19,15 @@ std::string Machine(const std::string& adapter, uint32_t count, const std::strin
 
 }  // namespace
 
-ENGINE_BENCH::ENGINE_BENCH(const std::string& adapter, uint32_t count, const std::string& more)
+ENGINE_BENCH::ENGINE_BENCH(const std::string& adapter, uint32_t count, const std::string& more,
+                           VEK_INIT_FLAGS flags)
     : Bench(Machine(adapter, count, more)) {
     current = this;
     RequireSuccess(TulmGenerateAdapterList(TULM_FILTER_SUPPORTED_DEVICES, false, &List), "listing");
     for (uint32_t i = 0; i < count; ++i) {
         Adapters.push_back(TulmGetNthAdapter(List, i));
         Devices.push_back(RequireDevice(Place(i).c_str()));
-        RequireSuccess(TulmInitializeAdapter(kTrafficFlags, Adapters[i]), "opening " + Place(i));
+        RequireSuccess(TulmInitializeAdapter(flags, Adapters[i]), "opening " + Place(i));
         StartTraffic(Adapters[i]->VekHandle);
     }
     Adapter = Adapters[0];

@@ -19,7 +19,7 @@ struct ENGINE_BENCH {
     // `count` adapters of this family and settings, one on each bus from 3 on, all open and
     // started. The first has a loopback plug. One bench at a time.
     explicit ENGINE_BENCH(const std::string& adapter = "brenq", uint32_t count = 1,
-                          const std::string& more = "");
+                          const std::string& more = "", VEK_INIT_FLAGS flags = kTrafficFlags);
     ~ENGINE_BENCH();
 
     // Takes the plug out. `station` sees each frame of the first adapter, without check sequence,

@@ -11,6 +11,7 @@ constexpr VEK_CAPABILITY_MASK kRewritingOffloads =
     VEK_CAPABILITY_TSO | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_IPV4_CHECKSUM;
 constexpr uint32_t kVlanIds = 4096;
 constexpr uint32_t kToleratedMissingCycles = 10;  // of the offload form
+constexpr uint32_t kBatchPackets = 8;
 
 struct CYCLE_END {
     VEK_STATUS Status;
@@ -27,6 +28,8 @@ struct RUN : LOCK_STEP_RUN {
     uint8_t* Segments = nullptr;
     uint32_t SegmentLengths[TULM_MAX_SEGMENTS] = {};
     uint32_t SegmentCount = 0;
+
+    uint16_t BatchLengths[kBatchPackets] = {};
 };
 
 struct FORM {
@@ -34,6 +37,7 @@ struct FORM {
     const char* Name;
     const char* NameInSummary;
     bool ShortSummary;
+    uint32_t Packets = 1;  // that the transmit buffer holds
 };
 
 void Trace(const char* line) { VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s\n", line); }
@@ -286,6 +290,78 @@ CYCLE_END OffloadCycle(RUN& run) {
                                               run.MissingCycles <= kToleratedMissingCycles)};
 }
 
+// ---- The form that sends a batch
+
+uint8_t* BatchPacket(const RUN& run, uint32_t i) {
+    return run.Source.Packet + i * TULM_MAX_PACKET_SIZE;
+}
+
+bool BuildBatch(RUN& run) {
+    PACKET_SOURCE source = run.Source;
+    for (uint32_t i = 0; i < kBatchPackets; ++i) {
+        (void)_TulmsetIpSec(source.Adapter, source.Parameters, source.Builds);
+        (void)_TulmBuildFiveTupleTestPacket(source.Adapter, source.Parameters, source.Builds);
+        source.Packet = BatchPacket(run, i);
+        source.Build();
+        if (source.Length == 0) return false;
+        run.BatchLengths[i] = source.Length;
+    }
+    run.Source.Builds = source.Builds;
+    return true;
+}
+
+// A frame that is not the next of the batch begins a new pass, which waits for the same packet.
+CYCLE_END AwaitBatch(RUN& run, uint32_t queue) {
+    TULM_ADAPTER_NODE* adapter = run.Source.Adapter;
+    const TULM_TXRX_PARAMETERS* parameters = run.Source.Parameters;
+    VEK_STATUS result = VEK_SUCCESS;
+    for (uint32_t pass = 0, next = 0; next < kBatchPackets;) {
+        if (pass == TULM_LOCK_STEP_POLLS) return {run.GiveUp(pass)};
+        if (_TulmWaitForReceiveResources(adapter, queue, TULM_RECEIVE_WAIT_MS, run.Stop) == 0) {
+            VekDebugPrint(TULM_TRACE_TEST_ERROR, "RxResources = 0, timed out retry %d of %d\n",
+                          pass, TULM_LOCK_STEP_POLLS);
+            result = run.GiveUp(pass);
+            if (pass++ == 0 || !parameters->ContinueAfterVerifyError || IsStopped(run.Stop)) break;
+            continue;
+        }
+        uint32_t length = TULM_MAX_PACKET_SIZE, flags = 0;
+        const VEK_STATUS status =
+            VekReceiveDataOnQueue(adapter->VekHandle, queue, run.Frame, &length, &flags);
+        if (status != VEK_SUCCESS) return {TraceFailedReceive(status), true};
+
+        const bool ours = _TulmIsPacketForAdapter(adapter, run.Frame, parameters, queue);
+        if (ours && run.PassesCrc(flags) &&
+            run.Matches(length, BatchPacket(run, next), run.BatchLengths[next])) {
+            result = VekFirstFailure(result, CheckVlan(run, status, flags));
+            ++adapter->Statistics.PacketsReceived;
+            ++next;
+            continue;
+        }
+        run.TraceBadFrame(ours);
+        VekDebugPrint(TULM_TRACE_TEST_ERROR, "Status = %x.\n", status);
+        ++pass;
+    }
+    return {result};
+}
+
+CYCLE_END BatchCycle(RUN& run) {
+    TULM_ADAPTER_NODE* adapter = run.Source.Adapter;
+    TULM_TXRX_PARAMETERS* parameters = run.Source.Parameters;
+    if ((WantsNewPacket(run.Source) || parameters->EnableOffloads != 0) && !BuildBatch(run)) {
+        return UnbuiltPacket();
+    }
+    (void)_TulmSetNextVlanTag(adapter, parameters, &run.Control, &run.Vlan);
+    const uint32_t queue = SelectTransmitQueue(adapter, parameters);
+    for (uint32_t i = 0; i < kBatchPackets; ++i) {
+        const VEK_STATUS status = _TulmSendOnePacket(
+            adapter, parameters, queue, BatchPacket(run, i), run.BatchLengths[i], &run.Control);
+        if (status != VEK_SUCCESS) return {TraceFailedSend(status, queue), true};
+    }
+    const CYCLE_END end = AwaitBatch(run, queue);
+    return {end.Status,
+            end.EndsRun || run.IsEndedBy(end.Status, parameters->ContinueOnMissingPacket)};
+}
+
 // ---- The run
 
 constexpr FORM kPlain = {PlainCycle, "_TulmGenericTestTransmitAndReceiveLockStep",
@@ -308,7 +384,8 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
     }
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
-    const PACKET_BUFFER packet, frame, area(segments, TULM_SEGMENT_AREA_BYTES);
+    const PACKET_BUFFER packet(true, form.Packets * TULM_MAX_PACKET_SIZE), frame,
+        area(segments, TULM_SEGMENT_AREA_BYTES);
     if (packet == nullptr || frame == nullptr || (segments && area == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
     _TulmDetermineAndRunTxRxCallback(adapter);
@@ -377,6 +454,14 @@ VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance(
     TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, const uint8_t* destination,
     uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop) {
     return Run(kTolerant, {adapter, parameters, destination, data_length, data, nullptr}, stop);
+}
+
+VEK_STATUS _TulmRunLockStepInBatches(const char* name, const char* name_in_summary,
+                                     const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
+    if (source.Adapter == nullptr) return RefuseMissingAdapter();
+    const FORM batches = {BatchCycle, name, name_in_summary, false, kBatchPackets};
+    return Run(_TulmUseTxOffloadLockStep(source.Adapter, source.Parameters) ? kOffload : batches,
+               source, stop);
 }
 
 bool _TulmUseTxOffloadLockStep(const TULM_ADAPTER_NODE* adapter,

@@ -4,6 +4,7 @@
 #pragma once
 #include <cstdint>
 
+#include "engine/packet_source.h"
 #include "tulm/diagnostics.h"
 #include "vek/os.h"
 
@@ -16,6 +17,10 @@ TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepEx;
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepWithTxOffload;
 // A cycle that brings only frames for others counts as good.
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance;
+// Sends eight packets before it takes them back, on the queue of the same number; or hands over to
+// the offload form. The names are for the trace, and source.Packet is not used.
+VEK_STATUS _TulmRunLockStepInBatches(const char* name, const char* name_in_summary,
+                                     const PACKET_SOURCE& source, TULM_STOP_WORD* stop);
 bool _TulmUseTxOffloadLockStep(const TULM_ADAPTER_NODE* adapter,
                                const TULM_TXRX_PARAMETERS* parameters);
 

@@ -9,7 +9,14 @@
 #include "families/test_list.h"
 #include "generic/flash_security.h"
 #include "module5/brenq_adapter.h"
+#include "module5/diagnostics/brenq_filter_tests.h"
+#include "module5/diagnostics/brenq_firmware_tests.h"
+#include "module5/diagnostics/brenq_interrupt_tests.h"
+#include "module5/diagnostics/brenq_loopback_tests.h"
+#include "module5/diagnostics/brenq_phy_tests.h"
 #include "module5/diagnostics/brenq_protocol_engine_tests.h"
+#include "module5/diagnostics/brenq_register_tests.h"
+#include "module5/diagnostics/brenq_virtual_tests.h"
 #include "module5/traffic/brenq_statistics.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
@@ -36,6 +43,10 @@ bool IsIntegrated(const TULM_ADAPTER_NODE* adapter) {
     return VekGetMacType(adapter->VekHandle) == VEK_MAC_BRENQ_INTEGRATED;
 }
 
+bool Is25Gb(uint16_t device) {
+    return device == VEK_DEVICE_R864_P1 || device == VEK_DEVICE_R864_P2;
+}
+
 bool HasExternalLoopback(const TULM_ADAPTER_NODE* adapter) {
     VEK_DEVICE device{};
     return VekGetDeviceInformation(&adapter->Location, &device) == VEK_SUCCESS &&
@@ -51,11 +62,10 @@ bool HasWakeUpFilters(const TULM_ADAPTER_NODE* adapter) {
 // These take the physical port, which the functions of a partitioned one share.
 void ListPortTests(const TULM_ADAPTER_NODE* adapter, TEST_LIST* list) {
     const uint16_t device = adapter->VekHandle->Ids.DeviceId;
-    const bool is_25_gb = device == VEK_DEVICE_R864_P1 || device == VEK_DEVICE_R864_P2;
     if (IsDiscrete(adapter)) list->Add({TULM_TEST_MAC_LOOPBACK});
     if (HasExternalLoopback(adapter)) list->Add({TULM_TEST_EXTERNAL_LOOPBACK});
-    if (is_25_gb || device == VEK_DEVICE_R862_T2) list->Add({TULM_TEST_PHY_LOOPBACK});
-    if (is_25_gb) list->Add({TULM_TEST_PCS_PHY_LOOPBACK, TULM_TEST_HARDWARE_ALARMS});
+    if (Is25Gb(device) || device == VEK_DEVICE_R862_T2) list->Add({TULM_TEST_PHY_LOOPBACK});
+    if (Is25Gb(device)) list->Add({TULM_TEST_PCS_PHY_LOOPBACK, TULM_TEST_HARDWARE_ALARMS});
     list->Add({TULM_TEST_NETWORK});
 }
 
@@ -139,10 +149,42 @@ VEK_STATUS _TulmBrenqGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
     return VEK_SUCCESS;
 }
 
+void FillOwnTests(uint16_t device, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
+    table->Loopback = _TulmBrenqLoopback;
+    table->TestLoopback = _TulmBrenqTestLoopback;
+    table->TestPhyLoopback = _TulmBrenqTestPhyLoopback;
+    table->TestPcsPhyLoopback = _TulmBrenqTestPcsPhyLoopback;
+    table->TestMacLoopback = _TulmBrenqTestMacLoopback;
+    table->TestSwitchLoopback = _TulmBrenqTestSwitchLoopback;
+    table->TestTransceiverLoopback = _TulmBrenqTestTransceiverLoopback;
+    table->PerformPreconfiguredLoopbackTest = _TulmBrenqPreconfiguredLoopbackTest;
+    table->PerformExtendedPreconfiguredLoopbackTest = _TulmBrenqExtendedPreconfiguredLoopbackTest;
+    table->TestExternalLoopback = _TulmBrenqExternalLoopbackTest;
+    table->TestRegisters = _TulmBrenqTestRegisters;
+    table->TestEeprom = _TulmBrenqTestEeprom;
+    table->TestShadowRam = _TulmBrenqTestShadowRam;
+    table->TestInterrupt = _TulmBrenqTestAdapterInterrupt;
+    table->TestMsiXInterrupts = _TulmBrenqTestAdapterMsiXInterrupts;
+    table->TestIov = _TulmBrenqTestIov;
+    table->TestWakeUpFilters = _TulmBrenqTestWakeUpFilters;
+    table->TestPortVlan = _TulmBrenqTestPortVlan;
+    table->TestMultipleRxQueues = _TulmBrenqTestMultipleRxQueues;
+    table->SetupQuvixForTest = _TulmBrenqSetupQuvixForTest;
+    table->ConfigureFiltersForTunneledPackets = _TulmBrenqConfigureFiltersForTunneledPackets;
+    table->ConfigureFiltersForTunneledPacketsEx = _TulmBrenqConfigureFiltersForTunneledPacketsEx;
+    table->CheckReceiveChecksumOffload = _TulmBrenqCheckReceiveChecksumOffload;
+    table->CheckSctpCrcOffload = _TulmBrenqCheckSctpCrcOffload;
+    if (device == VEK_DEVICE_R862_T1 || device == VEK_DEVICE_R862_T2) {
+        table->GetCableQuality = _TulmBrenqGetCableQualityAq;
+    }
+    if (Is25Gb(device)) table->TestOverheatingAlarms = _TulmBrenqTestOverheatingAlarms;
+}
+
 }  // namespace
 
 VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
+    FillOwnTests(adapter->VekHandle->Ids.DeviceId, table);
     table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;
     table->TransmitSamePacket = _TulmGenericTransmitSamePacket;
     table->CustomBlastTransmit = _TulmCustomBlastTransmit;

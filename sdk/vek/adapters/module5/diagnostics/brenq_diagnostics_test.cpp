@@ -2,6 +2,7 @@
 
 #include "adapters/adapter_fixture.h"
 #include "module5/brenq_adapter.h"
+#include "module5/diagnostics/brenq_diagnostics_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
 #include "testing/log_fixture.h"
 #include "tulm/test_support.h"
@@ -176,32 +177,13 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     EXPECT_EQ(TulmTestIovTransmitAndReceive(adapter, &stop), TULM_ADAPTER_NOT_READY);
 }
 
-TEST(BrenqDiagnostics, NoTestPassesWithoutARunAndTheAdapterStaysFitForItsRelease) {
-    LISTED_ADAPTER listed("device=0x158B");  // it has a temperature alarm
-    ASSERT_EQ(listed.Open(kTrafficFlags), VEK_SUCCESS);
-    const TULM_EXTERNAL_LOOPBACK_COUNTS record{};
-    for (uint32_t test = 0; test < TULM_MAX_TESTS; ++test) {
-        SCOPED_TRACE(test);
-        const VEK_STATUS status =
-            TulmPerformDiagnosticTest(listed.Adapter, nullptr, 0, test, nullptr, &record, nullptr);
-        if (status == TULM_TEST_NOT_SUPPORTED && !TulmIsTestSupported(listed.Adapter, test))
-            continue;
-        const bool runs =
-            test == TULM_TEST_FLASH || test == TULM_TEST_FLASH_SECURITY || test == TULM_TEST_LINK;
-        EXPECT_EQ(status, runs                         ? VEK_SUCCESS
-                          : test == TULM_TEST_NETWORK  ? VEK_NO_LINK
-                          : test == TULM_TEST_PE_BASIC ? TULM_VEK_INIT_FAILED  // it has no engine
-                                                       : VEK_NOT_IMPLEMENTED);
-    }
-    TULM_INTERRUPT_TEST_AREA& area = listed.Adapter->InterruptTest;
-    TulmSetupInterruptTest(listed.Adapter);
-    EXPECT_EQ(area.RowCount, 32u);
-    EXPECT_NE(area.MsiPage, nullptr);
-    VekFreeMemory(area.Rows);
-    VekFreeDeviceDmaMemory(listed.Adapter->VekHandle, area.MessagePage);
-    VekFreeDeviceDmaMemory(listed.Adapter->VekHandle, area.MsiPage);
-    TulmFreeAdapterList(&listed.List);
-    EXPECT_EQ(listed.Bench.Leftovers(), "");
+struct BrenqTestList : testing::TestWithParam<const char*> {};
+
+TEST_P(BrenqTestList, PassesOnHealthyHardware) {
+    EXPECT_EQ(BRENQ_DIAGNOSTICS_BENCH(GetParam()).RunWholeList(), "");
 }
+
+INSTANTIATE_TEST_SUITE_P(Ports, BrenqTestList,
+                         testing::Values("", "device=0x1589", "device=0x158B", "device=0x37D2"));
 
 }  // namespace

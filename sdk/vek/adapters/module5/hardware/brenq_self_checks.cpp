@@ -31,8 +31,6 @@ constexpr brenq_register_test_row kRows[] = {
     {0x038800, 0xF7F20000, 1, 0, repeat::as_listed},
 };
 
-constexpr uint32_t kPatterns[] = {0x5A5A5A5A, 0xA5A5A5A5, 0x00000000, 0xFFFFFFFF};
-
 constexpr uint16_t kControlWord = 0;
 constexpr BIT_FIELD CONTROL_WORD_SIGNATURE = Bits(7, 6);
 constexpr uint16_t kValidSignature = 1;
@@ -49,21 +47,26 @@ uint32_t register_count(const brenq_register_test_row& row, const brenq_hw_capab
 
 }  // namespace
 
-brenq_status brenq_diag_test_registers(brenq_hw* hw) {
+brenq_status brenq_diag_walk_registers(brenq_hw* hw,
+                                       brenq_status (*test)(brenq_hw* hw, uint32_t offset,
+                                                            uint32_t mask)) {
     for (const brenq_register_test_row& row : kRows) {
         const uint32_t count = register_count(row, hw->function_capabilities);
         for (uint32_t i = 0; i < count; ++i) {
-            const brenq_status status =
-                brenq_diag_test_register_pattern(hw, row.offset + i * row.stride, row.mask);
+            const brenq_status status = test(hw, row.offset + i * row.stride, row.mask);
             if (status != BRENQ_SUCCESS) return status;
         }
     }
     return BRENQ_SUCCESS;
 }
 
+brenq_status brenq_diag_test_registers(brenq_hw* hw) {
+    return brenq_diag_walk_registers(hw, brenq_diag_test_register_pattern);
+}
+
 brenq_status brenq_diag_test_register_pattern(brenq_hw* hw, uint32_t offset, uint32_t mask) {
     const uint32_t kept = brenq_read_register(hw, offset);
-    for (const uint32_t pattern : kPatterns) {
+    for (const uint32_t pattern : BRENQ_TEST_PATTERNS) {
         brenq_write_register(hw, offset, pattern & mask);
         if (((brenq_read_register(hw, offset) ^ pattern) & mask) != 0)
             return BRENQ_SELF_TEST_FAILED;
@@ -77,6 +80,12 @@ brenq_status brenq_diag_test_eeprom(brenq_hw* hw) {
     if (brenq_read_nvm_word(hw, kControlWord, &control) != BRENQ_SUCCESS ||
         GetBits(control, CONTROL_WORD_SIGNATURE) != kValidSignature) {
         return BRENQ_SELF_TEST_FAILED;
+    }
+    // Reads by command need the lock, which the read above has given back. The validation
+    // releases it.
+    if ((hw->flags & BRENQ_FLAG_NVM_READ_BY_COMMAND) != 0) {
+        const brenq_status locked = brenq_acquire_nvm(hw, BRENQ_ACCESS_READ);
+        if (locked != BRENQ_SUCCESS) return locked;
     }
     return brenq_validate_nvm_checksum(hw, nullptr);
 }

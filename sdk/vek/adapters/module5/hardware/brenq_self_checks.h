@@ -4,6 +4,14 @@
 
 #include "module5/hardware/brenq_hw.h"
 
+constexpr uint32_t BRENQ_TEST_PATTERNS[] = {0x5A5A5A5A, 0xA5A5A5A5, 0x00000000, 0xFFFFFFFF};
+
+// Calls `test` for each register that can be tested, with the bits that keep what is written, and
+// ends with the first failure.
+brenq_status brenq_diag_walk_registers(brenq_hw* hw,
+                                       brenq_status (*test)(brenq_hw* hw, uint32_t offset,
+                                                            uint32_t mask));
+
 // Writes patterns into queue and interrupt registers, so the adapter must be stopped. The first
 // register that fails ends the test and keeps its pattern; the others have their old values.
 brenq_status brenq_diag_test_registers(brenq_hw* hw);

@@ -1,0 +1,30 @@
+#include "module5/diagnostics/brenq_diagnostics_fixture.h"
+
+#include <span>
+
+#include "tulm/tests.h"
+
+BRENQ_DIAGNOSTICS_BENCH::BRENQ_DIAGNOSTICS_BENCH(const std::string& settings)
+    : ENGINE_BENCH("brenq " + settings, 1, "",
+                   kTrafficFlags | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM | VEK_INIT_VSI_LOOPBACK) {}
+
+std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
+    uint32_t tests[TULM_MAX_TESTS];
+    uint32_t count = TULM_MAX_TESTS;
+    RequireSuccess(TulmGetSupportedTests(Adapter, &count, tests), "listing the tests");
+    const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 100, 100, 100};
+    std::string failures;
+    for (const uint32_t test : std::span(tests, count)) {
+        if (test == TULM_TEST_NETWORK) ConnectResponder();
+        const void* record = test == TULM_TEST_EXTERNAL_LOOPBACK ? &counts : nullptr;
+        const VEK_STATUS status =
+            TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, record, nullptr);
+        MachineConnect(Device, Device);
+        const bool is_generic =
+            (test >= 20 && test <= 23) || test == 31 || test == 41 || (test >= 57 && test <= 60);
+        if (is_generic && status == VEK_NOT_IMPLEMENTED) continue;
+        if (status == VEK_SUCCESS) continue;
+        failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
+    }
+    return failures;
+}

@@ -5,6 +5,7 @@
 #include "rof/adapter_picker.h"
 #include "rof/register_editors.h"
 #include "rof/register_screens.h"
+#include "tulm/adapter_list.h"
 #include "vek/device.h"
 #include "windows/viewers/viewer_fixture.h"
 
@@ -95,6 +96,36 @@ TEST(OtherFamilies, ThePhyPanelClearsThePageOfAnOvqPhy) {
     EXPECT_EQ(RofViewPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
     constexpr uint32_t kMdioControl = 0x20, kWriteZeroToRegister31OfPhy1 = 0x043F'0000;
     EXPECT_EQ(std::ranges::count(LoggedWritesTo(kMdioControl), kWriteZeroToRegister31OfPhy1), 1);
+}
+
+TEST(OtherFamilies, TheMphyMenuSetsAModeWhoseRegisterTheEditorChanges) {
+    const K30X_OPEN_BENCH bench(VEK_DEVICE_K476_K1);
+    VIEWER_CONSOLE console;
+    console.Press("s").Then([&] { EXPECT_TRUE(console.Shows("Mode configured successfully")); });
+    console.Press(kEnter + kEsc);
+    EXPECT_EQ(RofMphyModeMenu(bench.Handle), VEK_SUCCESS);
+
+    console.Press(Edit("0015"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("Register Value 13061A20")); });
+    console.Press(kDown + Edit("f") + kEsc);
+    MachineClearLog();
+    EXPECT_EQ(RofEditMphyRegister(bench.Handle), VEK_SUCCESS);
+    constexpr uint32_t kMphyData = 0xE10;
+    EXPECT_EQ(LoggedWritesTo(kMphyData), std::vector<uint32_t>{0xF306'1A20});
+}
+
+TEST(OtherFamilies, ThePickerBlinksAK461ByPortOnlyOnASerialLink) {
+    constexpr uint32_t kLeds = 0xE00, kPatternOfPort = 0x0F0E'0F0E;
+    for (const uint16_t device : {VEK_DEVICE_K461_T1, VEK_DEVICE_K461_S1}) {
+        const COMPUTER computer(K30xAdapterLine("0:3:0.0", device) + "adapter 0:4:0.0 brenq\n");
+        CONSOLE console;
+        console.Press("bx");
+        VEK_DEVICE_LOCATION chosen;
+        EXPECT_EQ(RofSelectAdapter(TULM_FILTER_SUPPORTED_DEVICES, &chosen), ROF_USER_EXIT);
+        EXPECT_FALSE(LoggedWritesTo(kLeds).empty());
+        EXPECT_EQ(std::ranges::count(LoggedWritesTo(kLeds), kPatternOfPort) != 0,
+                  device == VEK_DEVICE_K461_S1);
+    }
 }
 
 }  // namespace

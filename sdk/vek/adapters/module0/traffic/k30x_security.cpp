@@ -19,18 +19,24 @@ constexpr VEK_DEBUG_MASK kTraceMask = VEK_TRACE_RECEIVE | VEK_TRACE_TRANSMIT;
 
 using KEY = std::array<uint32_t, 4>;
 
-// These two go straight to the slots, since the public operations trace every value.
+// Keys and salts go straight to the slots, since the public operations trace every value.
+void WriteSecret(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
+    (void)CallSlot(handle->Table.WriteMacRegister32, handle, reg, value);
+}
+
+uint32_t ReadSecret(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
+    uint32_t value = 0;
+    (void)CallSlot(handle->Table.ReadMacRegister32, handle, reg, &value);
+    return value;
+}
+
 void WriteKey(VEK_ADAPTER_HANDLE handle, uint32_t first, std::span<const uint32_t, 4> key) {
-    for (uint32_t i = 0; i < key.size(); ++i) {
-        (void)CallSlot(handle->Table.WriteMacRegister32, handle, first + 4 * i, key[i]);
-    }
+    for (uint32_t i = 0; i < key.size(); ++i) WriteSecret(handle, first + 4 * i, key[i]);
 }
 
 KEY ReadKey(VEK_ADAPTER_HANDLE handle, uint32_t first) {
     KEY key = {};
-    for (uint32_t i = 0; i < key.size(); ++i) {
-        (void)CallSlot(handle->Table.ReadMacRegister32, handle, first + 4 * i, &key[i]);
-    }
+    for (uint32_t i = 0; i < key.size(); ++i) key[i] = ReadSecret(handle, first + 4 * i);
     return key;
 }
 
@@ -188,7 +194,7 @@ VEK_STATUS AddToReceiveTable(VEK_ADAPTER_HANDLE handle, const VEK_IPSEC_ASSOCIAT
     const VEK_STATUS status = AwaitReceiveTable(handle);
     if (status != VEK_SUCCESS) return status;
     WriteKey(handle, IPSEC_RX_KEY, association.Key);
-    _VekK30xWriteRegister(handle, IPSEC_RX_SALT, association.Salt);
+    WriteSecret(handle, IPSEC_RX_SALT, association.Salt);
     WriteSwapped(handle, IPSEC_RX_SPI, association.Spi);
     for (uint32_t i = 0; i < std::size(association.Address); ++i) {
         WriteSwapped(handle, IPSEC_RX_ADDRESS + 4 * i, association.Address[i]);
@@ -208,8 +214,7 @@ VEK_STATUS RemoveFromReceiveTable(VEK_ADAPTER_HANDLE handle, const KEY& key, uin
         (void)_VekK30xChangeRegister(handle, IPSEC_RX_INDEX, IPSEC_INDEX_MASK,
                                      IPSEC_RX_INDEX_READ | (entry & IPSEC_INDEX_MASK));
         VekDelayMicroseconds(kTablePauseUs);
-        if (_VekReadMacRegister32Value(handle, IPSEC_RX_SALT) != salt ||
-            ReadKey(handle, IPSEC_RX_KEY) != key) {
+        if (ReadSecret(handle, IPSEC_RX_SALT) != salt || ReadKey(handle, IPSEC_RX_KEY) != key) {
             continue;
         }
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Found a match to delete from Rx SA entry\n");
@@ -230,8 +235,8 @@ VEK_STATUS ProgramAssociation(VEK_ADAPTER_HANDLE handle, uint32_t index,
     }
     const KEY old_key = ReadKey(handle, IPSEC_TX_KEY);
     WriteKey(handle, IPSEC_TX_KEY, association->Key);
-    const uint32_t old_salt = _VekReadMacRegister32Value(handle, IPSEC_TX_SALT);
-    _VekK30xWriteRegister(handle, IPSEC_TX_SALT, association->Salt);
+    const uint32_t old_salt = ReadSecret(handle, IPSEC_TX_SALT);
+    WriteSecret(handle, IPSEC_TX_SALT, association->Salt);
 
     VEK_STATUS status = VEK_SUCCESS;
     if (association->Remove == 1) status = RemoveFromReceiveTable(handle, old_key, old_salt);

@@ -71,6 +71,7 @@ TEST(K30xSecurity, NoKeyIsTraced) {
     EXPECT_EQ(_VekK30xSetupIpSec(bench.Handle, 1, 1), VEK_SUCCESS);
     EXPECT_TRUE(trace.Has("Write MAC Register offset 0x0000b004"));
     EXPECT_FALSE(trace.Has("1234567"));
+    for (const char* salt : {"0x0000b404", "0x0000b454"}) EXPECT_FALSE(trace.Has(salt));
 }
 
 struct IPSEC_BENCH : K30X_OPEN_BENCH {

@@ -119,6 +119,7 @@ TEST(OtherFamilies, ThePickerBlinksAK461ByPortOnlyOnASerialLink) {
     for (const uint16_t device : {VEK_DEVICE_K461_T1, VEK_DEVICE_K461_S1}) {
         const COMPUTER computer(K30xAdapterLine("0:3:0.0", device) + "adapter 0:4:0.0 brenq\n");
         CONSOLE console;
+        MachineClearLog();
         console.Press("b" + kEsc + "x");  // Esc ends the blinking of a whole adapter
         VEK_DEVICE_LOCATION chosen;
         EXPECT_EQ(RofSelectAdapter(TULM_FILTER_SUPPORTED_DEVICES, &chosen), ROF_USER_EXIT);

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "machine/kit/inspect.h"
 #include "machine/machine.h"
@@ -28,6 +29,9 @@ const K20X_MODEL_SET_UP& K20xModelSetUp(MACHINE_DEVICE* device);
 bool K20xModelStickAtCommand(MACHINE_DEVICE* device, uint32_t n);
 
 MACHINE_MDIO_PHY& K20xModelPhy(MACHINE_DEVICE* device);
+// What the cable tester of a yal PHY reads, one after the other, on the first (0) or the second
+// pair; the last reading stays. Bits 8:0 are the distance, bit 9 is open and bit 10 short.
+std::vector<uint16_t>& K20xModelCableReadings(MACHINE_DEVICE* device, uint32_t pair);
 void K20xModelPlugCable(MACHINE_DEVICE* device, bool plugged);  // at first it is
 
 MACHINE_EEPROM& K20xModelEeprom(MACHINE_DEVICE* device);

@@ -36,6 +36,10 @@ constexpr uint32_t RESULT = 16;
 constexpr uint32_t INTEGRATED_STATE = 17;
 constexpr BITS INTEGRATED_SPEED = {14, 13};
 constexpr uint32_t INTEGRATED_LINK = Bit(10);
+constexpr uint32_t CROSSOVER = 28;
+constexpr BITS CROSSED = {6, 6};
+constexpr uint32_t TESTER = 29;
+constexpr uint16_t TESTER_START = 0xA000;
 
 constexpr MACHINE_PHY_RULE kRules[] = {
     {.Place = PHY_CONTROL, .SelfClearing = RESET_AND_RESTART},
@@ -47,6 +51,7 @@ struct PHY {
     MACHINE_MDIO_PHY Part;
     bool Plugged = true;
     bool Integrated = false;  // it tells its speed in another register
+    std::vector<uint16_t> CableReadings[2];
 };
 
 PHY& PhyOf(FUNCTION& function) { return function.State.Of<PHY>(); }
@@ -70,6 +75,18 @@ uint16_t ReadPhy(MACHINE_MDIO_PHY* part, uint32_t place) {
     if (place == INTEGRATED_STATE && phy.Integrated)
         return INTEGRATED_SPEED.With(SpeedOf(*part)) | (link ? INTEGRATED_LINK : 0);
     return MachinePhyLoad(part, place);
+}
+
+// The cable tester works at a forced 100 Mb/s only.
+void WritePhy(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
+    PHY& phy = *static_cast<PHY*>(part->Owner);
+    auto& readings = phy.CableReadings[CROSSED.Of(part->Registers[CROSSOVER])];
+    const bool forced = (part->Registers[PHY_CONTROL] & (NEGOTIATES | FORCED_100)) == FORCED_100;
+    if (place == TESTER && value == TESTER_START && forced && !readings.empty()) {
+        value |= readings.front();
+        if (readings.size() > 1) readings.erase(readings.begin());
+    }
+    MachinePhyStore(part, place, value);
 }
 
 void WriteMdi(FUNCTION& function, uint32_t offset, uint32_t value) {
@@ -100,6 +117,7 @@ bool Create(FUNCTION& function) {
         .Rules = kRules,
         .Owner = &phy,
         .Read = ReadPhy,
+        .Write = WritePhy,
     };
     return true;
 }
@@ -119,6 +137,10 @@ using namespace k20x_model;
 
 MACHINE_MDIO_PHY& K20xModelPhy(MACHINE_DEVICE* device) {
     return PhyOf(ENTRY(device).Function).Part;
+}
+
+std::vector<uint16_t>& K20xModelCableReadings(MACHINE_DEVICE* device, uint32_t pair) {
+    return PhyOf(ENTRY(device).Function).CableReadings[pair];
 }
 
 void K20xModelPlugCable(MACHINE_DEVICE* device, bool plugged) {

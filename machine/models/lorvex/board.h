@@ -22,6 +22,10 @@ MACHINE_MDIO_PHY& PhyOf(FUNCTION& function);
 // What phy= says, else `usual`; 0 is no PHY.
 uint32_t PhyIdentifier(const FUNCTION& function, uint32_t usual);
 
+// A copper PHY shows its cable tester every write, and lets it finish before every read.
+void StartCableTester(FUNCTION& function, bool tnx, uint32_t place, uint16_t value);
+void FinishCableTester(FUNCTION& function, bool tnx);
+
 // ---- The analog core of types 1 and 2, and this port's internal PHY on types 7 and 8
 
 uint8_t AnalogRegister(FUNCTION& function, uint32_t bus, uint8_t number);

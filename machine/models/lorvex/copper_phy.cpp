@@ -141,6 +141,7 @@ uint16_t ReadPhy(MACHINE_MDIO_PHY* phy, uint32_t place) {
     COPPER& copper = function.State.Of<COPPER>();
     const LORVEX_MODEL_FAR_END& far_end = FarEndOf(function);
     const SPEED* speed = copper.Speed;
+    FinishCableTester(function, IsTnx(function));
     switch (place) {
         case AUTONEG_STATUS:
             if (!speed) return 0;
@@ -175,6 +176,7 @@ void WritePhy(MACHINE_MDIO_PHY* phy, uint32_t place, uint16_t value) {
     } else {
         MachinePhyStore(phy, place, value);
     }
+    StartCableTester(function, IsTnx(function), place, value);
     if (place == XS_CONTROL && (value & XS_RESET)) ResetPhy(function);
     if (place == AUTONEG_CONTROL && (value & AUTONEG_RESTART)) Negotiate(function);
     if (place == VENDOR_CONTROL && (changed & POWER_DOWN)) Negotiate(function);

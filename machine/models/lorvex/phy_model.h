@@ -20,6 +20,16 @@ MACHINE_MDIO_PHY& LorvexModelPhy(MACHINE_DEVICE* device);
 // answer is whether the failure came to pass.
 bool LorvexModelFailMdioCycle(MACHINE_DEVICE* device, uint32_t n);
 
+// What the cable tester of a 10GBASE-T PHY will find, in the order of its result fields.
+struct LORVEX_MODEL_CABLE {
+    uint16_t Codes =
+        0;  // four bits a pair: 0 good, 4 short, 7 open; on the tnx PHY 3 short, 2 open
+    uint16_t Decimetres[4] = {};
+    bool TesterHangs = false;
+    uint32_t Runs = 0;  // started so far
+};
+LORVEX_MODEL_CABLE& LorvexModelCable(MACHINE_DEVICE* device);
+
 // ---- The memories of external PHYs. They belong to one process.
 
 // Each port of 0x15AD and 0x15C8 has one.

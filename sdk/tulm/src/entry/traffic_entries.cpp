@@ -8,6 +8,7 @@
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "generic/generic.h"
+#include "generic/link.h"
 #include "tulm/test_support.h"
 #include "vek/link.h"
 

@@ -11,10 +11,6 @@ TULM_ADAPTER_OPERATION _TulmClearQueueStatistics;
 
 TULM_HARDWARE_TEST _TulmGenericMultiQueueReceive;
 
-// Milliseconds, or TULM_NO_STABLE_LINK. `settings` and `stop` may be null.
-uint32_t _TulmTestTimeToLink(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
-                             TULM_STOP_WORD* stop);
-
 VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE* adapter, uint32_t mode, TULM_STOP_WORD* stop);
 VEK_STATUS IeeeRunTestWithParameters(TULM_ADAPTER_NODE* adapter, uint32_t mode, uint32_t first,
                                      uint32_t second, TULM_STOP_WORD* stop);

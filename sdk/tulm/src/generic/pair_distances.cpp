@@ -3,10 +3,9 @@
 #include <algorithm>
 
 #include "entry/test_frame.h"
+#include "families/cable_quality.h"
 
 namespace {
-
-constexpr uint32_t kPairs = 4;
 
 constexpr uint32_t TESTER_DEVICE = 30;
 constexpr uint32_t TESTER_CONTROL = 0xC470;
@@ -14,17 +13,18 @@ constexpr uint16_t TESTER_RUNNING = 0x0010;
 constexpr uint32_t TESTER_STATUS = 0xC800;  // four bits for each pair
 constexpr uint16_t STATUS_CODE = 0x7;
 constexpr uint16_t STATUS_ALL_CODES = 0x7777;
-constexpr uint32_t PAIR_RESULTS[kPairs] = {0xC807, 0xC805, 0xC803, 0xC801};  // metres: high byte
+constexpr uint32_t PAIR_RESULTS[TULM_CABLE_PAIRS] = {0xC807, 0xC805, 0xC803,
+                                                     0xC801};  // metres: high byte
 
 constexpr uint32_t kAfterResetMs = 50;
 constexpr uint32_t kAfterStartMs = 10;
 constexpr uint32_t kPolls = 200;
 constexpr uint32_t kPollMs = 100;
 
-constexpr uint32_t kPairGood = 0, kPairShort = 1, kPairOpen = 2, kPairError = 3;
-constexpr uint32_t kStatusOfCode[] = {kPairGood,  kPairError, kPairError, kPairError,
-                                      kPairShort, kPairGood,  kPairGood,  kPairOpen};
-constexpr uint32_t kGradeFault = 0, kGradeGood = 9;
+constexpr uint32_t kStatusOfCode[] = {
+    TULM_CABLE_GOOD,  TULM_CABLE_TEST_ERROR, TULM_CABLE_TEST_ERROR, TULM_CABLE_TEST_ERROR,
+    TULM_CABLE_SHORT, TULM_CABLE_GOOD,       TULM_CABLE_GOOD,       TULM_CABLE_OPEN,
+};
 constexpr uint32_t kLongestCable = 100;
 
 bool Read(const TULM_ADAPTER_NODE* adapter, uint32_t reg, uint16_t* value) {
@@ -47,66 +47,48 @@ bool RunTester(const TULM_ADAPTER_NODE* adapter) {
     return false;
 }
 
-// Returns false at a pair that cannot be graded, unless a fault has been found before it.
-bool GradePairs(uint16_t codes, const uint32_t* distances, TULM_CABLE_QUALITY* quality) {
-    quality->FaultCount = 0;
-    for (uint32_t k = 0; k < kPairs; ++k) {
-        const uint32_t status = kStatusOfCode[codes >> 4 * k & STATUS_CODE];
-        quality->Pairs[k] = {status, status == kPairGood ? 0 : distances[k]};
-        const bool first = quality->FaultCount == 0;
-        if (status == kPairGood || (status == kPairError && !first)) continue;
-
-        ++quality->FaultCount;
-        if (first || distances[k] < quality->Distance) {
-            quality->Status = status;
-            quality->Distance = distances[k];
-        }
-        if (status == kPairError) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 bool _TulmGetPhyTdrPairDistances(TULM_ADAPTER_NODE* adapter, uint32_t* distances, bool* good) {
     *good = false;
     (void)VekResetAdapter(adapter->VekHandle);
     VekDelayMilliseconds(kAfterResetMs);
-    std::fill_n(distances, kPairs, 0);
+    std::fill_n(distances, TULM_CABLE_PAIRS, 0);
     if (!RunTester(adapter)) return false;
 
-    uint32_t metres[kPairs];
-    for (uint32_t k = kPairs; k-- > 0;) {
+    uint32_t metres[TULM_CABLE_PAIRS];
+    for (uint32_t k = TULM_CABLE_PAIRS; k-- > 0;) {
         uint16_t result = 0;
         if (!Read(adapter, PAIR_RESULTS[k], &result)) return false;
         metres[k] = result >> 8;
     }
-    for (uint32_t k = kPairs; k-- > 0;) {
+    for (uint32_t k = TULM_CABLE_PAIRS; k-- > 0;) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Distance for Pair %c worst Reflection - %d meters\n",
                       'D' - k, metres[k]);
     }
     uint16_t codes = 0;
     if (!Read(adapter, TESTER_STATUS, &codes)) return false;
-    std::copy_n(metres, kPairs, distances);
+    std::copy_n(metres, TULM_CABLE_PAIRS, distances);
     *good = (codes & STATUS_ALL_CODES) == 0;
     if (!*good) VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TDR results indicate bad cable\n");
     return true;
 }
 
 VEK_STATUS _TulmGradeCableByPairDistances(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
-                                          TULM_CABLE_QUALITY* quality) {
+                                          TULM_CABLE_QUALITY* quality, bool* completed) {
     quality->Distance = kLongestCable;
-    uint32_t distances[kPairs];
+    uint32_t distances[TULM_CABLE_PAIRS];
     bool good = false;
+    const bool measured = _TulmGetPhyTdrPairDistances(adapter, distances, &good);
+    if (completed != nullptr) *completed = measured;
     uint16_t codes = 0;
-    if (!_TulmGetPhyTdrPairDistances(adapter, distances, &good) ||
-        (!good && !Read(adapter, TESTER_STATUS, &codes))) {
+    if (!measured || (!good && !Read(adapter, TESTER_STATUS, &codes))) {
         return _TulmMakeStatus(TULM_CABLE_DIAGNOSTIC_FAILED);
     }
-    if (good) VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Final Result: Channel Good\n");
-
-    const bool graded = GradePairs(codes, distances, quality);
-    if (quality->FaultCount == 0) *quality = {};
-    *grade = quality->FaultCount == 0 ? kGradeGood : kGradeFault;
-    return graded ? VEK_SUCCESS : _TulmMakeStatus(TULM_CABLE_DIAGNOSTIC_FAILED);
+    TULM_CABLE_PAIR pairs[TULM_CABLE_PAIRS];
+    for (uint32_t k = 0; k < TULM_CABLE_PAIRS; ++k) {
+        const uint32_t status = kStatusOfCode[codes >> 4 * k & STATUS_CODE];
+        pairs[k] = {status, status == TULM_CABLE_GOOD ? 0 : distances[k]};
+    }
+    return _TulmFoldCablePairs(good, pairs, grade, quality);
 }

@@ -11,6 +11,6 @@ bool _TulmGetPhyTdrPairDistances(TULM_ADAPTER_NODE* adapter, uint32_t* distances
 
 // Runs the tester and grades the cable: 9 without a fault, else 0 and the nearest fault.
 // TULM_CABLE_DIAGNOSTIC_FAILED without a result, or when the first pair that is not good has a
-// status that cannot be graded.
+// status that cannot be graded. *completed tells whether the tester finished.
 VEK_STATUS _TulmGradeCableByPairDistances(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
-                                          TULM_CABLE_QUALITY* quality);
+                                          TULM_CABLE_QUALITY* quality, bool* completed = nullptr);

@@ -89,9 +89,12 @@ void InitProduct(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
     }
 }
 
+// The older controllers keep something else in that byte.
+bool UsesSgmii(dovra_hw* hw) { return hw->mac.type >= dovra_K365 && dovra_sgmii_active_K365(hw); }
+
 void InstallPhyRegisterAccess(dovra_hw* hw) {
     dovra_phy_ops& ops = hw->phy.ops;
-    if (dovra_sgmii_active_K365(hw) && !dovra_sgmii_uses_mdio_K365(hw)) {
+    if (UsesSgmii(hw) && !dovra_sgmii_uses_mdio_K365(hw)) {
         ops.read_reg = dovra_read_phy_reg_sgmii_K365;
         ops.write_reg = dovra_write_phy_reg_sgmii_K365;
     } else if (hw->mac.type >= dovra_K330 && hw->mac.type <= dovra_K476) {
@@ -164,7 +167,7 @@ void _VekK30xInstallPhyOverrides(VEK_ADAPTER_HANDLE handle) {
     ops.release = dovra_release_phy_K365;
 
     uint32_t control = dovra_read_reg(hw, DOVRA_CTRL_EXT);
-    if (dovra_sgmii_active_K365(hw)) {
+    if (UsesSgmii(hw)) {
         ops.phy_hw_reset = dovra_phy_hw_reset_sgmii_K365;
         control |= DOVRA_CTRL_EXT_I2C_ENABLE;
     } else {

@@ -1,0 +1,115 @@
+#include "module0/link/k30x_link.h"
+
+#include <gtest/gtest.h>
+
+#include "machine/models/dovra/phy_model.h"
+#include "module0/k30x_fixture.h"
+#include "module0/link/k30x_link_settings.h"
+
+namespace {
+
+VEK_LINK_STATE SettledState(VEK_ADAPTER_HANDLE handle) {
+    VekDelayMilliseconds(100);
+    VEK_LINK_STATE state = {};
+    EXPECT_EQ(VekGetLinkState(handle, &state), VEK_SUCCESS);
+    return state;
+}
+
+TEST(K30xLink, EachMediaHasItsSpeeds) {
+    const struct {
+        uint16_t device;
+        const char* settings;
+        uint32_t media, capabilities, advertised, speed;
+    } cases[] = {
+        {VEK_DEVICE_K305_T1, "", VEK_MEDIA_COPPER, 0x2F, 0x2F, 0x20},
+        {VEK_DEVICE_K305_F1, "", VEK_MEDIA_FIBER, 0x20, 0x20, 0x20},
+        {VEK_DEVICE_K361_S1, "", VEK_MEDIA_SERDES, 0x20, 0x20, 0x20},
+        {VEK_DEVICE_QXV8_T1, "phy=0x00154210", VEK_MEDIA_COPPER, 0x0F, 0x2F, 0x8},
+        {VEK_DEVICE_K475_G1, "", VEK_MEDIA_COPPER, 0x2F, 0x2F, 0x20},
+        {VEK_DEVICE_K476_K1, "", VEK_MEDIA_SERDES, 0x20, 0x20, 0x20},
+        {VEK_DEVICE_K476_K2, "", VEK_MEDIA_SERDES, 0x400, 0x8, 0x400},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.device);
+        K30X_OPEN_BENCH bench(c.device, c.settings);
+        uint32_t capabilities = 0;
+        ASSERT_EQ(VekGetLinkCapabilities(bench.Handle, &capabilities), VEK_SUCCESS);
+        EXPECT_EQ(capabilities, c.capabilities);
+        EXPECT_EQ(bench.Handle->LinkSettings.AutoNegAdvertisedSpeedDuplex, c.advertised);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        // A SerDes takes one step of its negotiation at each look.
+        for (int looks = 0; looks < 2; ++looks) SettledState(bench.Handle);
+        const VEK_LINK_STATE state = SettledState(bench.Handle);
+        EXPECT_EQ(state.LinkEstablished, 1);
+        EXPECT_EQ(state.MediaType, c.media);
+        EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
+    }
+}
+
+TEST(K30xLink, NewSettingsReachThePhyAndStay) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    const struct {
+        uint8_t negotiate;
+        uint32_t advertised, forced, speed;
+    } cases[] = {{1, 0x0C, 0xFFFF, 0x8}, {1, 0x01, 0x8, 0x1}, {0, 0x2F, 0x4, 0x4}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.speed);
+        VEK_LINK_SETTINGS settings = {32, c.negotiate, c.advertised, 3, c.forced, 0xFFFF, 0, {}};
+        (void)VekResetLink(bench.Handle, &settings, nullptr);
+        EXPECT_EQ(settings.LoopbackMode, 0u);
+        EXPECT_EQ(SettledState(bench.Handle).LinkSpeedDuplex, c.speed);
+
+        ASSERT_EQ(VekResetPhy(bench.Handle), VEK_SUCCESS);
+        (void)VekResetLink(bench.Handle, nullptr, nullptr);
+        EXPECT_EQ(SettledState(bench.Handle).LinkSpeedDuplex, c.speed);
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16) & 0x80, 0) << "smart speed";
+        _VekK30xLinkSettingsFromSharedCode(bench.Hw(), &settings);
+        EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, c.advertised);
+    }
+}
+
+TEST(K30xLink, ItsLossIsNoticedOnce) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K330_T1);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
+    DovraModelSetCopperPartner(bench.Device, {.Present = false});
+    EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
+    EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 0);
+    VEK_LINK_STATE state = {};
+    EXPECT_EQ(VekResetLink(bench.Handle, nullptr, &state), VEK_NO_LINK);
+    EXPECT_EQ(state.LinkSpeedDuplex, 0xFFFFu);
+}
+
+TEST(K30xLink, AMacThatNamesNoLoopbackLeavesTheRememberedOne) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1);
+    _VekK30xInterface(bench.Handle)->LoopbackMode = 4;
+    for (const auto& [control, mode] : {std::pair{0x40, 1u}, {0xC0, 3u}, {0x80, 4u}}) {
+        bench.Set(0x100, control);
+        EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, mode);
+    }
+}
+
+TEST(K30xLink, TheOverrideIsThePauseTimeOfTheNextSetUp) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1);
+    ASSERT_EQ(VekSetLinkSettingsOverride(bench.Handle, 0x5'1234), VEK_SUCCESS);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    uint32_t value = 0;
+    ASSERT_EQ(VekGetAutoNegotiationAdvertisement(bench.Handle, &value), VEK_SUCCESS);
+    EXPECT_EQ(value, 0x1234u);
+}
+
+TEST(K30xLed, IsInvertedOnAK364AndSwitchedOnOthers) {
+    for (const VEK_MAC_TYPE index : {K30X_K364, K30X_K366}) {
+        K30X_OPEN_BENCH bench(K30xDeviceOf(index));
+        bench.Hw()->mac.ledctl_mode1 = 0x0F;
+        bench.Hw()->mac.ledctl_mode2 = 0x0E;
+        bench.Set(0xE00, 0x0706);
+        EXPECT_EQ(VekSetLed(bench.Handle, 1), VEK_SUCCESS);
+        EXPECT_EQ(bench.Register(0xE00), index == K30X_K364 ? 0x40'4746u : 0x0E);
+        EXPECT_EQ(VekSetLed(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(bench.Register(0xE00), index == K30X_K364 ? 0x0706u : 0x0F);
+    }
+}
+
+}  // namespace

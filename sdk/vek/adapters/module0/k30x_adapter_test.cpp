@@ -21,12 +21,12 @@ TEST(K30xAdapter, EveryMacIndexServesEveryPurposeAndLeavesNothing) {
         const bool has_window =
             K30xIsOneOf(sample.Index, 54u, 55u, 57u) || sample.Index >= K30X_K330;
         for (const VEK_INIT_FLAGS flags :
-             {0u, kNvm, kTrafficFlags, kByConfig, kTrafficFlags | kByConfig}) {
+             {0u, kNvm, kTrafficFlags, kNvm | kByConfig, kTrafficFlags | kByConfig}) {
             SCOPED_TRACE(testing::Message() << sample.Index << std::hex << " flags " << flags);
             const VEK_STATUS status = bench.Open(flags);
             if ((flags & kByConfig) != 0 && !has_window) {
                 EXPECT_EQ(status, VEK_ADAPTER_INITIALIZATION_FAILED);
-            } else if (flags != (kTrafficFlags | kByConfig) || !K30xIsChipset(sample.Index)) {
+            } else if ((flags & kByConfig) == 0 || sample.Index != K30X_ZWBR) {
                 ASSERT_EQ(status, VEK_SUCCESS);
             }
             if (status == VEK_SUCCESS) {
@@ -81,6 +81,18 @@ TEST(K30xAdapter, DeadMappedRegistersGiveWayToConfigurationSpace) {
 
     ASSERT_EQ(VekSetRegisterAccessMethod(bench.Handle, 2, 0), VEK_SUCCESS);
     EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x38, 1), VEK_NOT_ENABLED);
+}
+
+TEST(K30xAdapter, AChipsetWithoutMappedRegistersSaysThatItReachesNoPhy) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_ZWB2_T1, "", kByConfig);
+    uint16_t value = 0;
+    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 2, &value), VEK_HARDWARE_FAILURE);
+    EXPECT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+}
+
+TEST(K30xAdapter, AK461WithoutMappedRegistersGetsNoSemaphoreForItsFlash) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K461_T1, "", kNvm | kByConfig);
+    EXPECT_EQ(VekAcquireFlashOwnership(bench.Handle, 1), VEK_NOT_ENABLED);
 }
 
 TEST(K30xAdapter, ASleepingZwbdIsRefused) {

@@ -35,6 +35,17 @@ constexpr VEK_CAPABILITY_MASK kBasicCapabilities =
     VEK_CAPABILITY_TSO | kSecondReceiveChecksum | VEK_CAPABILITY_RX_CHECKSUM |
     VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_IPV4_CHECKSUM;
 
+// Without mapped registers the hardware code sets no operation up, and its workarounds call those
+// of the PHY without a look.
+void InstallUnreachablePhy(dovra_hw* hw) {
+    dovra_init_phy_ops_generic(hw);
+    dovra_phy_ops& ops = hw->phy.ops;
+    ops.read_reg = ops.read_reg_locked =
+        ops.read_reg_page = [](dovra_hw*, uint32_t, uint16_t*) { return DOVRA_FAIL_CONFIG; };
+    ops.write_reg = ops.write_reg_locked =
+        ops.write_reg_page = [](dovra_hw*, uint32_t, uint16_t) { return DOVRA_FAIL_CONFIG; };
+}
+
 void InitWithoutPhy(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
     dovra_hw* hw = _VekK30xHw(handle);
     (void)dovra_setup_init_funcs(hw, false);
@@ -144,6 +155,7 @@ QUEUE_COUNTS CountQueues(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
 
 VEK_STATUS _VekK30xInitSharedCode(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
     dovra_hw* hw = _VekK30xHw(handle);
+    if (hw->hw_addr == nullptr) InstallUnreachablePhy(hw);
     if (hw->device_id == VEK_DEVICE_K364_B1) {
         InitK364Board(handle, flags);
     } else {

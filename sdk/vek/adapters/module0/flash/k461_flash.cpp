@@ -26,6 +26,7 @@ constexpr VEK_DEBUG_MASK TRACE_FAILURE = VEK_TRACE_FLASH | VEK_TRACE_ERROR;
 VEK_STATUS _VekK461AcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write) {
     if (write == VEK_FLASH_OWNERSHIP_READ) return VEK_SUCCESS;
     dovra_hw* hw = _VekK30xHw(handle);
+    if (hw->nvm.ops.acquire == nullptr) return VEK_NOT_ENABLED;  // the registers are not mapped
     if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kSemaphoreTries, kSemaphorePauseUs,
                 [&] { return hw->nvm.ops.acquire(hw) == DOVRA_SUCCESS; })) {
         return VEK_SUCCESS;

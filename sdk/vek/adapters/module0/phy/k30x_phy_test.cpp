@@ -10,9 +10,11 @@ namespace {
 TEST(K30xPhy, IsFoundAtItsFirstUse) {
     for (const K30X_SAMPLE& sample : K30xSamples()) {
         SCOPED_TRACE(sample.Index);
-        // A ZWB1 identifies its PHY only where it may cycle its power.
-        K30X_OPEN_BENCH bench(sample.DeviceId, "",
-                              sample.Index == K30X_ZWB1 ? VEK_INIT_EXCLUSIVE : 0);
+        // A ZWB1 identifies its PHY only where it may cycle its power and configure it from the
+        // NVM.
+        constexpr VEK_INIT_FLAGS kForZwb1 =
+            VEK_INIT_EXCLUSIVE | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM;
+        K30X_OPEN_BENCH bench(sample.DeviceId, "", sample.Index == K30X_ZWB1 ? kForZwb1 : 0);
         if (sample.Index == K30X_K302) {
             EXPECT_EQ(VekGetPhyAddress(bench.Handle), K30X_NO_PHY_ADDRESS);
             EXPECT_EQ(VekResetPhy(bench.Handle), VEK_INVALID_HANDLE);

@@ -11,6 +11,11 @@ VEK_STATUS FillIfServed(uint32_t module, TULM_ADAPTER_OPERATION* fill,
     return fill(adapter);
 }
 
+VEK_STATUS _TulmSelectK30xFunctionTable(const VEK_DEVICE_LOCATION& location,
+                                        TULM_ADAPTER_NODE* adapter) {
+    return FillIfServed(VEK_MODULE_K30X, _TulmK30xInitializeFunctionTable, location, adapter);
+}
+
 VEK_STATUS _TulmSelectBrenqFunctionTable(const VEK_DEVICE_LOCATION& location,
                                          TULM_ADAPTER_NODE* adapter) {
     return FillIfServed(VEK_MODULE_BRENQ, _TulmBrenqInitializeFunctionTable, location, adapter);
@@ -18,6 +23,7 @@ VEK_STATUS _TulmSelectBrenqFunctionTable(const VEK_DEVICE_LOCATION& location,
 
 // One for each family that has diagnostics, by rising module number.
 constexpr VEK_STATUS (*kSelectors[])(const VEK_DEVICE_LOCATION&, TULM_ADAPTER_NODE*) = {
+    _TulmSelectK30xFunctionTable,
     _TulmSelectBrenqFunctionTable,
 };
 

@@ -8,4 +8,5 @@ VEK_STATUS _TulmInitializeFunctionTable(VEK_DEVICE_LOCATION location, TULM_ADAPT
 void _TulmClearFunctionTable(TULM_ADAPTER_NODE* adapter);
 
 // The fills, each in its family's folder `diagnostics`.
+TULM_ADAPTER_OPERATION _TulmK30xInitializeFunctionTable;
 TULM_ADAPTER_OPERATION _TulmBrenqInitializeFunctionTable;

@@ -1,0 +1,169 @@
+// The diagnostics table of the 1 GbE family, and its small operations.
+#include "module0/diagnostics/k30x_diagnostics.h"
+
+#include "adapters/family_tables.h"
+#include "engine/hardware_tests.h"
+#include "engine/lock_step.h"
+#include "engine/stations.h"
+#include "engine/time_sync.h"
+#include "engine/traffic_tests.h"
+#include "generic/flash_security.h"
+#include "module0/diagnostics/k30x_loopback_tests.h"
+#include "module0/diagnostics/k30x_test_list.h"
+#include "module0/link/k30x_link_modes.h"
+#include "module0/phy/k30x_phy.h"
+#include "module0/traffic/k30x_statistics.h"
+#include "tulm/tests.h"
+#include "vek/device.h"
+#include "vek/link.h"
+
+namespace {
+
+using TABLE = TULM_DIAGNOSTICS_FUNCTION_TABLE;
+
+// The tests do without the block when there is no memory for it.
+VEK_STATUS _TulmK30xInitializeDiagnostics(TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    adapter->ModuleData = VekAllocate<VEK_K30X_STATISTICS>();
+    return VEK_SUCCESS;
+}
+
+uint32_t LoopbackOfPort(TULM_ADAPTER_NODE* adapter) {
+    const bool copper = K30xIsCopper(adapter);
+    if (!TulmIsTestSupported(adapter, TULM_TEST_PHY_LOOPBACK)) return TULM_LOOPBACK_MAC;
+    if (copper) {
+        return VekGetLinkMode(adapter->VekHandle) == K30X_LINK_MODE_SGMII ? TULM_LOOPBACK_MAC
+                                                                          : TULM_LOOPBACK_PHY;
+    }
+    return K30xIsOneOf(K30xIndexOf(adapter), K30X_K304, K30X_K305) ? TULM_LOOPBACK_PHY
+                                                                   : TULM_LOOPBACK_TRANSCEIVER;
+}
+
+VEK_STATUS _TulmK30xSetDefaultLoopbackMode(TULM_ADAPTER_NODE* adapter, uint32_t init_flags) {
+    uint32_t mode = TULM_LOOPBACK_PHY;
+    if ((init_flags & VEK_INIT_TRANSMIT_RECEIVE) != 0) mode = LoopbackOfPort(adapter);
+    if (_VekK30xHw(adapter->VekHandle)->mac.special_device) mode = TULM_LOOPBACK_PHY;
+    if (K30xIsZwb(K30xIndexOf(adapter))) mode = TULM_LOOPBACK_MAC;
+    adapter->DefaultLoopbackMode = mode;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmK30xGetDefaultLinkSettings(TULM_ADAPTER_NODE* adapter,
+                                           VEK_LINK_SETTINGS* settings) {
+    settings->AutoNegEnabled = 1;
+    settings->AutoNegAdvertisedSpeedDuplex =
+        VEK_SPEED_10M_HALF | VEK_SPEED_10M | VEK_SPEED_100M_HALF | VEK_SPEED_100M | VEK_SPEED_1G;
+    settings->AutoNegAdvertisedFlowControl = 1;
+    settings->ForcedSpeedDuplex = 0;
+    settings->LoopbackMode = TULM_LOOPBACK_NONE;
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmK30xGetIeeeStatistics(TULM_ADAPTER_NODE* adapter,
+                                      TULM_IEEE_STATISTICS* statistics) {
+    auto* record = static_cast<VEK_K30X_STATISTICS*>(adapter->ModuleData);
+    if (record == nullptr) return VEK_ALLOCATION_FAILED;
+    const VEK_STATUS status = VekGetAdapterStatistics(adapter->VekHandle, record, sizeof *record);
+    statistics->GoodPacketsReceived = record->Counters[K30X_GOOD_FRAMES_RECEIVED];
+    statistics->CrcErrors = record->Counters[K30X_CRC_ERRORS];
+    statistics->MissedPackets = record->Counters[K30X_MISSED_FRAMES];
+    return status;
+}
+
+// As fresh as the last reading of the statistics.
+VEK_STATUS GetTotal(const TULM_ADAPTER_NODE* adapter, uint8_t counter, uint64_t* total) {
+    const auto* area =
+        static_cast<VEK_K30X_ADAPTER_INTERFACE*>(VekGetModulePrivateData(adapter->VekHandle));
+    if (area == nullptr) return VEK_INVALID_PARAMETER;
+    *total = area->Statistics.Counters[counter];
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _TulmK30xGetTransmittedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
+    return GetTotal(adapter, K30X_ALL_BYTES_SENT, bytes);
+}
+
+VEK_STATUS _TulmK30xGetReceivedByteCount(TULM_ADAPTER_NODE* adapter, uint64_t* bytes) {
+    return GetTotal(adapter, K30X_ALL_BYTES_RECEIVED, bytes);
+}
+
+VEK_STATUS _TulmK30xGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
+                                             TULM_TXRX_PARAMETERS* parameters) {
+    (void)VekGetAdapterStatisticsEx(adapter->VekHandle, 1, 0);
+    adapter->Statistics.PacketsSent =
+        _VekK30xInterface(adapter->VekHandle)->Statistics.Counters[K30X_ALL_FRAMES_SENT];
+    return VEK_SUCCESS;
+}
+
+void FillSmallOperations(TABLE* table) {
+    table->GetHardwareTransmitCount = _TulmK30xGetHardwareTransmitCount;
+    table->InitializeDiagnostics = _TulmK30xInitializeDiagnostics;
+    table->GetDefaultLinkSettings = _TulmK30xGetDefaultLinkSettings;
+    table->GetIeeeStatistics = _TulmK30xGetIeeeStatistics;
+    table->SetDefaultLoopbackMode = _TulmK30xSetDefaultLoopbackMode;
+    table->CalculateThroughput = _TulmCalculateThroughput;
+    table->GetTransmittedByteCount = _TulmK30xGetTransmittedByteCount;
+    table->GetReceivedByteCount = _TulmK30xGetReceivedByteCount;
+    table->GetSupportedTests = _TulmK30xGetSupportedTests;
+}
+
+void FillPacketTests(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;
+    table->TransmitSamePacket = _TulmGenericTransmitSamePacket;
+    table->TestTransmit = _TulmGenericTestTransmit;
+    table->TestReceive = _TulmGenericTestReceive;
+    table->TestTransmitWithConfirm = _TulmGenericTestTransmitWithConfirm;
+    table->TestReceivePackets = _TulmGenericTestReceivePackets;
+    table->TestTransmitAndReceive = _TulmGenericTestTransmitAndReceive;
+    table->TestSender = _TulmGenericTestSender;
+    table->TestResponder = _TulmGenericTestResponder;
+    table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
+    table->TestReceiveDump = _TulmGenericTestReceiveDump;
+    if (VekIsCapabilitySupported(handle,
+                                 VEK_CAPABILITY_TIME_SYNC | VEK_CAPABILITY_TIME_SYNC_ROLES)) {
+        table->TestTimesyncMasterMode = _TulmGenericTestTimesyncMasterMode;
+        table->TestTimesyncSlaveMode = _TulmGenericTestTimesyncSlaveMode;
+    }
+}
+
+void FillLoopbackTests(VEK_MAC_TYPE index, bool copper, TABLE* table) {
+    table->Loopback = _TulmK30xLoopback;
+    table->SetupExternalLoopback = _TulmK30xSetupExternalLoopback;
+    table->TestLoopback = _TulmK30xTestLoopback;
+    table->TestPhyLoopback = _TulmK30xTestPhyLoopback;
+    if (index != K30X_K304) table->TestMacLoopback = _TulmK30xTestMacLoopback;
+    if (!copper) {
+        table->TestTransceiverLoopback =
+            index == K30X_K305 ? _TulmK30xTestPhyLoopback : _TulmK30xTestTransceiverLoopback;
+    }
+    table->PerformPreconfiguredLoopbackTest = _TulmK30xPreconfiguredLoopbackTest;
+    table->PerformExtendedPreconfiguredLoopbackTest = _TulmK30xExtendedPreconfiguredLoopbackTest;
+    table->TestExternalLoopback = _TulmK30xTestExternalLoopback;
+}
+
+void FillHardwareTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
+    const VEK_MAC_TYPE index = K30xIndexOf(adapter);
+    table->TestFifo = _TulmGenericTestFifo;
+    table->TestLink = _TulmGenericTestLink;
+    if (index == K30X_K461) table->TestFlashSecurity = TulmGenericTestFlashSecurity;
+}
+
+// Only an adapter that is open for traffic is asked; any other counts as not copper.
+bool FindsCopper(const TULM_ADAPTER_NODE* adapter) {
+    if ((adapter->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) return false;
+    (void)_VekK30xInitPhyParamsIfNeeded(adapter->VekHandle);
+    return K30xIsCopper(adapter);
+}
+
+}  // namespace
+
+VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    const VEK_MAC_TYPE index = K30xIndexOf(adapter);
+    const bool copper = FindsCopper(adapter);
+    TABLE* table = &adapter->Functions;
+    FillSmallOperations(table);
+    FillPacketTests(adapter->VekHandle, table);
+    FillLoopbackTests(index, copper, table);
+    FillHardwareTests(adapter, table);
+    return VEK_SUCCESS;
+}

@@ -1,0 +1,36 @@
+#include "module0/diagnostics/k30x_diagnostics_fixture.h"
+
+#include <set>
+#include <span>
+
+#include "tulm/tests.h"
+
+K30X_DIAGNOSTICS_BENCH::K30X_DIAGNOSTICS_BENCH(uint16_t device_id, const std::string& settings,
+                                               const std::string& more)
+    : ENGINE_BENCH("dovra device=" + std::to_string(device_id) + " " + settings, 1, more,
+                   kTrafficFlags | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM) {}
+
+VEK_STATUS K30X_DIAGNOSTICS_BENCH::Run(uint32_t test) {
+    const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 0, 0, 0};
+    const void* record = test == TULM_TEST_EXTERNAL_LOOPBACK ? &counts : nullptr;
+    if (test == TULM_TEST_NETWORK) ConnectResponder();
+    const VEK_STATUS status =
+        TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, record, Text);
+    if (test == TULM_TEST_NETWORK) MachineConnect(Device, Device);
+    return status;
+}
+
+std::string K30X_DIAGNOSTICS_BENCH::RunWholeList() {
+    uint32_t tests[TULM_MAX_TESTS];
+    uint32_t count = TULM_MAX_TESTS;
+    RequireSuccess(TulmGetSupportedTests(Adapter, &count, tests), "listing the tests");
+    std::set<uint32_t> done;
+    std::string failures;
+    for (const uint32_t test : std::span(tests, count)) {
+        if (!done.insert(test).second) continue;
+        const VEK_STATUS status = Run(test);
+        if (status == VEK_SUCCESS) continue;
+        failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
+    }
+    return failures;
+}

@@ -1,4 +1,4 @@
-// Which VSIs take a frame, and into which of their queues. Only the filters for addresses count.
+// Which VSIs take a frame, and into which of their queues. EtherType filters do not count.
 #include <algorithm>
 
 #include "machine/models/brenq/forwarding.h"
@@ -24,6 +24,14 @@ constexpr BITS FIRST_QUEUE = {8, 0};
 constexpr uint16_t FILTER_ANY_VLAN = Bit(2);
 constexpr uint16_t FILTER_TO_QUEUE = Bit(3);
 
+// In a cloud filter.
+constexpr BYTES CLOUD_INNER_ADDRESS = {6, MACHINE_ADDRESS_BYTES};
+constexpr BYTES CLOUD_FLAGS = {30, 2};
+constexpr uint32_t CLOUD_TO_QUEUE = Bit(7);
+constexpr BITS CLOUD_MATCH = {5, 0};
+constexpr uint32_t MATCH_INNER_ADDRESS = 0xA;
+constexpr BYTES CLOUD_QUEUE = {40, 2};
+
 constexpr BITS VLAN_ID = {11, 0};
 constexpr BYTES DESTINATION = {0, MACHINE_ADDRESS_BYTES};
 
@@ -48,14 +56,46 @@ bool FailsVlanCheck(const BRENQ_MODEL_VSI& vsi, uint32_t vlan) {
     return names_vlans;
 }
 
+// Of the kinds of cloud filter only the one for the inner destination steers, in either tunnel.
+std::optional<uint32_t> CloudQueue(FUNCTION& function, const BRENQ_MODEL_VSI& vsi,
+                                   const FRAME& frame, const MACHINE_HEADERS& headers) {
+    if (vsi.CloudFilters.empty() || !Works(function, BRENQ_MODEL_FEATURE::CLOUD_FILTERS))
+        return std::nullopt;
+    const auto tunnel = TunnelOf(function, frame, headers);
+    if (!tunnel) return std::nullopt;
+    for (const auto& filter : vsi.CloudFilters) {
+        const uint32_t flags = Get(filter.data(), CLOUD_FLAGS);
+        if ((flags & CLOUD_TO_QUEUE) && CLOUD_MATCH.Of(flags) == MATCH_INNER_ADDRESS &&
+            Get(filter.data(), CLOUD_INNER_ADDRESS) ==
+                Get(&frame.Bytes[tunnel->InnerAt], DESTINATION)) {
+            return Get(filter.data(), CLOUD_QUEUE);
+        }
+    }
+    return std::nullopt;
+}
+
+bool IsPromiscuous(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, MACHINE_CAST cast) {
+    if (!Works(function, BRENQ_MODEL_FEATURE::ADDRESS_FILTERS)) return true;
+    if ((cast == MACHINE_CAST::UNICAST &&
+         !Works(function, BRENQ_MODEL_FEATURE::PROMISCUOUS_UNICAST)) ||
+        (cast == MACHINE_CAST::MULTICAST &&
+         !Works(function, BRENQ_MODEL_FEATURE::PROMISCUOUS_MULTICAST))) {
+        return false;
+    }
+    return vsi.Promiscuous & Bit(static_cast<uint32_t>(cast));
+}
+
 // A virtual function's VSI has no map: it gets the queue behind the function's number.
 void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame,
            const MACHINE_HEADERS& headers, std::optional<uint32_t> queue = {}) {
     const uint32_t map = Get(vsi.Properties, QUEUE_MAP);
     frame.Hash = HashOf(function, frame, headers);
-    frame.StripTag = Get(vsi.Properties, VLAN_HANDLING) == VLAN_STRIP;
+    frame.StripTag = Get(vsi.Properties, VLAN_HANDLING) == VLAN_STRIP &&
+                     Works(function, BRENQ_MODEL_FEATURE::TAG_STRIPPING);
     if (!queue) {
-        const uint32_t entry = frame.Hash ? TableEntry(function, *frame.Hash) : 0;
+        const uint32_t entry = frame.Hash && Works(function, BRENQ_MODEL_FEATURE::REDIRECTION)
+                                   ? TableEntry(function, *frame.Hash)
+                                   : 0;
         queue = FIRST_QUEUE.Of(map) + entry % Bit(QUEUE_COUNT_EXPONENT.Of(map));
     }
     const uint32_t base = IsMain(function, vsi) ? 0 : vsi.VirtualFunction + 1;
@@ -71,8 +111,14 @@ void Store(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, FRAME frame,
 
 bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
            const MACHINE_HEADERS& headers) {
-    const uint32_t vlan = headers.Tagged ? VLAN_ID.Of(headers.Tag) : 0;
+    const uint32_t vlan = headers.Tagged && Works(function, BRENQ_MODEL_FEATURE::VLAN_FILTER)
+                              ? VLAN_ID.Of(headers.Tag)
+                              : 0;
     if (FailsVlanCheck(vsi, vlan)) return false;
+    if (const auto queue = CloudQueue(function, vsi, frame, headers)) {
+        Store(function, vsi, frame, headers, queue);
+        return true;
+    }
     const uint64_t destination = Get(frame.Bytes.data(), DESTINATION);
     bool is_named = false;
     for (const auto& filter : vsi.AddressFilters) {
@@ -85,7 +131,7 @@ bool Offer(FUNCTION& function, const BRENQ_MODEL_VSI& vsi, const FRAME& frame,
         return true;
     }
     // The main VSI takes the function's own address until the host has a filter for it.
-    const bool taken = (vsi.Promiscuous & Bit(static_cast<uint32_t>(MachineCastOf(frame.Bytes)))) ||
+    const bool taken = IsPromiscuous(function, vsi, MachineCastOf(frame.Bytes)) ||
                        (!is_named && IsMain(function, vsi) && destination == LanAddress(function));
     if (taken) Store(function, vsi, frame, headers);
     return taken;

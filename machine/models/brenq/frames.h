@@ -10,7 +10,9 @@
 #include <optional>
 
 #include "machine/models/brenq/controller.h"
+#include "machine/models/brenq/feature_model.h"
 #include "machine/parts/frame.h"
+#include "machine/parts/tunnel.h"
 
 namespace brenq_model {
 
@@ -48,6 +50,12 @@ enum class RECEPTION {
     DAMAGED,   // and the function does not store bad packets
 };
 RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame);
+
+// ---- features.cpp
+
+std::optional<MACHINE_TUNNEL> TunnelOf(FUNCTION& function, const FRAME& frame,
+                                       const MACHINE_HEADERS& headers);
+bool Works(FUNCTION& function, BRENQ_MODEL_FEATURE feature);
 
 // ---- port.cpp
 

@@ -29,6 +29,7 @@ constexpr uint64_t HASH_IS_VALID = 3;
 constexpr BITS DAMAGED = {64 + 19, 64 + 19};
 constexpr BITS WRONG_IP_CHECKSUM = {64 + 22, 64 + 22};
 constexpr BITS WRONG_TRANSPORT_CHECKSUM = {64 + 23, 64 + 23};
+constexpr BITS WRONG_OUTER_IP_CHECKSUM = {64 + 24, 64 + 24};
 constexpr BITS PACKET_TYPE = {64 + 37, 64 + 30};
 constexpr BITS LENGTH = {64 + 51, 64 + 38};
 
@@ -39,19 +40,34 @@ struct DESCRIPTOR {
     uint64_t Words[4] = {};
 };
 
-DESCRIPTOR Describe(const FRAME& frame, const MACHINE_HEADERS& headers) {
+// Of a tunnelled frame the inner checksums are judged, and the outer IP header's. The outer UDP
+// checksum is not.
+void JudgeChecksums(FUNCTION& function, const FRAME& frame, const MACHINE_HEADERS& outer,
+                    uint64_t* words) {
+    const auto tunnel = TunnelOf(function, frame, outer);
+    const MACHINE_HEADERS& headers = tunnel ? tunnel->Inner : outer;
+    if (Works(function, BRENQ_MODEL_FEATURE::IP_CHECK)) {
+        WRONG_IP_CHECKSUM.Add(words, MachineIsIpChecksumWrong(frame.Bytes, headers));
+        WRONG_OUTER_IP_CHECKSUM.Add(words, tunnel && MachineIsIpChecksumWrong(frame.Bytes, outer));
+    }
+    if (Works(function, BRENQ_MODEL_FEATURE::TRANSPORT_CHECK))
+        WRONG_TRANSPORT_CHECKSUM.Add(words, MachineIsTransportChecksumWrong(frame.Bytes, headers));
+}
+
+DESCRIPTOR Describe(FUNCTION& function, const FRAME& frame, const MACHINE_HEADERS& headers) {
     DESCRIPTOR descriptor;
     uint64_t* words = descriptor.Words;
     DONE.Add(words, 1);
     LAST.Add(words, 1);
     DAMAGED.Add(words, frame.Damaged);
-    WRONG_IP_CHECKSUM.Add(words, MachineIsIpChecksumWrong(frame.Bytes, headers));
-    WRONG_TRANSPORT_CHECKSUM.Add(words, MachineIsTransportChecksumWrong(frame.Bytes, headers));
-    PACKET_TYPE.Add(
-        words,
-        kPacketTypes[static_cast<int>(headers.Network)][static_cast<int>(headers.Transport)]);
+    JudgeChecksums(function, frame, headers, words);
+    const MACHINE_TRANSPORT transport = Works(function, BRENQ_MODEL_FEATURE::PACKET_TYPE)
+                                            ? headers.Transport
+                                            : MACHINE_TRANSPORT::OTHER;
+    PACKET_TYPE.Add(words,
+                    kPacketTypes[static_cast<int>(headers.Network)][static_cast<int>(transport)]);
     if (frame.Hash) {
-        HASH.Add(words, *frame.Hash);
+        HASH.Add(words, *frame.Hash ^ (Works(function, BRENQ_MODEL_FEATURE::HASH) ? 0 : Bit(31)));
         HASHED.Add(words, HASH_IS_VALID);
     }
     if (frame.StripTag && headers.Tagged) {
@@ -79,7 +95,7 @@ RECEPTION ReceiveFrame(FUNCTION& function, uint32_t queue, const FRAME& frame) {
     if (head >= RING_LENGTH.Of(context)) return RECEPTION::QUEUE_OFF;
     if (head == Cell(function, RECEIVE_TAIL + 4 * queue)) return RECEPTION::NO_BUFFER;
 
-    DESCRIPTOR descriptor = Describe(frame, MachineParseFrame(frame.Bytes));
+    DESCRIPTOR descriptor = Describe(function, frame, MachineParseFrame(frame.Bytes));
     std::span<const uint8_t> bytes = frame.Bytes;
     std::vector<uint8_t> changed;
     if (HAS_TAG.Of(descriptor.Words) || !DROPS_CHECK_SEQUENCE.Of(context)) {

@@ -82,10 +82,13 @@ MACHINE_HEADERS InnerHeaders(const PACKET& packet) {
     return MachineHeadersFit(headers) ? headers : MACHINE_HEADERS{};
 }
 
-void PutChecksums(PACKET& packet) {
+void PutChecksums(FUNCTION& function, PACKET& packet) {
     const MACHINE_HEADERS inner = InnerHeaders(packet);
-    if (packet.Data[IP_KIND] == IPV4_WITH_CHECKSUM) MachinePutIpChecksum(packet.Bytes, inner);
-    MachinePutTransportChecksum(packet.Bytes, inner);
+    if (packet.Data[IP_KIND] == IPV4_WITH_CHECKSUM &&
+        Works(function, BRENQ_MODEL_FEATURE::IP_INSERTION))
+        MachinePutIpChecksum(packet.Bytes, inner);
+    if (Works(function, BRENQ_MODEL_FEATURE::TRANSPORT_INSERTION))
+        MachinePutTransportChecksum(packet.Bytes, inner);
     if (packet.Context[OUTER_IP_KIND] != IPV4_WITH_CHECKSUM) return;
     MACHINE_HEADERS outer = {.Network = MACHINE_NETWORK::IPV4};
     outer.NetworkAt = 2 * packet.Data[MAC_WORDS];
@@ -96,7 +99,7 @@ void PutChecksums(PACKET& packet) {
 
 // `frame` tells of the queue.
 void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
-    PutChecksums(packet);
+    PutChecksums(function, packet);
     if (packet.Data[INSERT_TAG] && packet.Bytes.size() >= MACHINE_ETHER_TYPE_OFFSET) {
         packet.Bytes = MachineWithTag(packet.Bytes, packet.Data[TAG]);
     }

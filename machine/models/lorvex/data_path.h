@@ -28,6 +28,7 @@ struct ARRIVAL {
 struct DEPARTURE {
     std::span<const uint8_t> Frame;
     bool WantsTimeStamp;
+    bool WantsLinkSec;
 };
 
 // Topics enter their routines in their Create. All are called, in that order, for every frame.

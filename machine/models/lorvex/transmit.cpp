@@ -44,6 +44,7 @@ constexpr BITS REPORT_STATUS = {91, 91};
 constexpr BITS INSERT_CHECK_SEQUENCE = {89, 89};
 constexpr BITS END_OF_PACKET = {88, 88};
 constexpr BITS TIME_STAMP = {83, 83};
+constexpr BITS LINKSEC = {82, 82};
 constexpr BITS LENGTH = {79, 64};
 
 // Of a context descriptor.
@@ -91,7 +92,8 @@ void Emit(FUNCTION& function, uint32_t number, const QUEUE& queue, std::vector<u
         AddToWideCounter(function, low, low + 4, frame.Bytes.size() + MACHINE_CHECK_SEQUENCE_BYTES);
     }
     const DEPARTURE departure = {frame.Bytes,
-                                 EXTENDED.Of(queue.First) && TIME_STAMP.Of(queue.First)};
+                                 EXTENDED.Of(queue.First) && TIME_STAMP.Of(queue.First),
+                                 EXTENDED.Of(queue.First) && LINKSEC.Of(queue.First)};
     for (const auto watch : WatchersOf(function).Departing) watch(function, departure);
 
     if (looped) return ReceiveFrame(function, frame.Bytes, frame.Damaged);

@@ -4,10 +4,6 @@
 #include "generic/generic.h"
 #include "tulm/traffic_entries.h"
 
-VEK_STATUS _TulmGenericMultiQueueReceive(TULM_ADAPTER_NODE*, TULM_STOP_WORD*) {
-    return VEK_NOT_IMPLEMENTED;
-}
-
 VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE*, uint32_t, TULM_STOP_WORD*) {
     return VEK_NOT_IMPLEMENTED;
 }

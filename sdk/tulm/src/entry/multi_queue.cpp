@@ -4,6 +4,7 @@
 
 #include "entry/test_frame.h"
 #include "generic/generic.h"
+#include "generic/multi_queue_receive.h"
 #include "tulm/test_support.h"
 #include "tulm/traffic_entries.h"
 

@@ -9,8 +9,6 @@ TULM_ADAPTER_OPERATION _TulmClearQueueStatistics;
 
 // ---- Not built: not_implemented.cpp answers for these
 
-TULM_HARDWARE_TEST _TulmGenericMultiQueueReceive;
-
 VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE* adapter, uint32_t mode, TULM_STOP_WORD* stop);
 VEK_STATUS IeeeRunTestWithParameters(TULM_ADAPTER_NODE* adapter, uint32_t mode, uint32_t first,
                                      uint32_t second, TULM_STOP_WORD* stop);

@@ -17,5 +17,7 @@ VEK_IPSEC_ASSOCIATION* _VekGetIpSecTableEntry(VEK_ADAPTER_HANDLE handle, uint32_
 VEK_FIVE_TUPLE_CONFIGURATION* _VekGetFiveTupleRecord(VEK_ADAPTER_HANDLE handle, uint32_t* filters);
 VEK_FLOW_FILTER_CONFIGURATION* _VekGetFlowFilterRecord(VEK_ADAPTER_HANDLE handle,
                                                        uint32_t* filters);
+// The RSS hash of the last received packet that had one; 0 for an invalid handle.
+uint32_t _VekGetLastReceiveHash(VEK_ADAPTER_HANDLE handle);
 // True until VekStartAdapter, and again after VekStopAdapter.
 bool _VekIsAdapterStopped(VEK_ADAPTER_HANDLE handle);

@@ -28,6 +28,11 @@ VEK_FLOW_FILTER_CONFIGURATION* _VekGetFlowFilterRecord(VEK_ADAPTER_HANDLE handle
     return &handle->FlowFilter;
 }
 
+uint32_t _VekGetLastReceiveHash(VEK_ADAPTER_HANDLE handle) {
+    if (!_VekIsAdapterHandleValid(handle)) return 0;
+    return __atomic_load_n(&handle->LastReceiveHash, __ATOMIC_RELAXED);
+}
+
 bool _VekIsAdapterStopped(VEK_ADAPTER_HANDLE handle) {
     return _VekIsAdapterHandleValid(handle) && handle->Stopped == 1;
 }

@@ -7,7 +7,13 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
+#include "generic/address_filters.h"
+#include "generic/checksum_offload.h"
 #include "generic/flash_security.h"
+#include "generic/rss.h"
+#include "generic/sctp_crc.h"
+#include "generic/tunnels.h"
+#include "generic/vlan.h"
 #include "module5/brenq_adapter.h"
 #include "module5/diagnostics/brenq_filter_tests.h"
 #include "module5/diagnostics/brenq_firmware_tests.h"
@@ -205,6 +211,17 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestTimesyncSlaveMode = _TulmGenericTestTimesyncSlaveMode;
     table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
     table->TestReceiveDump = _TulmGenericTestReceiveDump;
+    table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
+    table->TestVlan = _TulmGenericTestVlan;
+    table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
+    table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
+    table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
+    table->TestRxFilters = _TulmGenericTestRxFilters;
+    table->TestRssOffload = _TulmGenericTestRssOffload;
+    table->TestNvgreFiltering = _TulmGenericTestNvgreFiltering;
+    table->TestNvgreOffload = _TulmGenericTestNvgreOffload;
+    table->TestVxlanFiltering = _TulmGenericTestVxlanFiltering;
+    table->TestVxlanOffload = _TulmGenericTestVxlanOffload;
     table->TestFlashSecurity = TulmGenericTestFlashSecurity;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;

@@ -20,9 +20,7 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
         const VEK_STATUS status =
             TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, record, nullptr);
         MachineConnect(Device, Device);
-        const bool is_generic =
-            (test >= 20 && test <= 23) || test == 31 || test == 41 || (test >= 57 && test <= 60);
-        if (is_generic && status == VEK_NOT_IMPLEMENTED) continue;
+        if (test == TULM_TEST_QUVIX && status == VEK_NOT_IMPLEMENTED) continue;
         if (status == VEK_SUCCESS) continue;
         failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
     }

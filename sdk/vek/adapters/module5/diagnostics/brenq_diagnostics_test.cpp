@@ -168,11 +168,11 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
         TulmRunIeeeTestWithParameters(adapter, 0, 0, 0, &stop),
         TulmGetIeeeLaneTestEnables(adapter, lanes),
         TulmSetIeeeLaneTestEnables(adapter, 0),
-        TulmMultiQueueReceive(adapter, nullptr, &stop),
     };
     for (const VEK_STATUS& status : results) {
         EXPECT_EQ(status, VEK_NOT_IMPLEMENTED) << &status - results;
     }
+    EXPECT_EQ(TulmMultiQueueReceive(adapter, nullptr, &stop), VEK_NO_LINK);
     // The family has no choice of transmit descriptors.
     EXPECT_EQ(TulmTestIovTransmitAndReceive(adapter, &stop), TULM_ADAPTER_NOT_READY);
 }

@@ -1,0 +1,269 @@
+// The tests of offloads and receive filters, through their entry points: on the 40 GbE adapter, and
+// on a 10 GbE one for what that lacks.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "adapter.h"
+#include "engine/engine_fixture.h"
+#include "generic/checksum_offload.h"
+#include "generic/multi_queue_receive.h"
+#include "generic/rss.h"
+#include "generic/time_stamps.h"
+#include "generic/vlan.h"
+#include "generic/wake_up.h"
+#include "machine/models/brenq/brenq_model.h"
+#include "machine/models/brenq/feature_model.h"
+#include "machine/models/brenq/traffic_model.h"
+#include "machine/models/lorvex/lorvex_model.h"
+#include "testing/trace_fixture.h"
+#include "tulm/feature_entries.h"
+#include "vek/device.h"
+#include "vek/operations.h"
+#include "vek/packet_state.h"
+
+namespace {
+
+using FEATURE = BRENQ_MODEL_FEATURE;
+
+constexpr VEK_CAPABILITY_MASK kOffloadsAfterReset = 0x50;  // of the 10 GbE adapter
+
+// A checksum that is left out is right by chance once in 65536 packets, so the packets are fixed.
+struct FEATURE_BENCH : ENGINE_BENCH {
+    explicit FEATURE_BENCH(const char* family = "brenq")
+        : ENGINE_BENCH(family, 1, "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK) {
+        if (Adapter->DefaultLoopbackMode == TULM_LOOPBACK_NONE) {  // a family without a table
+            Adapter->DefaultLoopbackMode = TULM_LOOPBACK_MAC;
+            Adapter->Functions.TestLinkSec = _TulmGenericTestLinkSec;
+            Adapter->Functions.TestTimeSync = _TulmGenericTestTimeSync;
+            Adapter->Functions.TestWakeUpFilters = TulmTestWakeUpFilters;
+            Adapter->Functions.TestRssOffload = _TulmGenericTestRssOffload;
+        }
+        TulmSeedRandom();
+        std::srand(1);
+        TulmShuffleRandomTable(Adapter, true);
+        RequireSuccess(VekStopAdapter(Handle), "stopping");
+    }
+    VEK_STATUS Run(uint32_t test) {
+        return TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, nullptr, nullptr);
+    }
+    uint64_t Sent() const { return Adapter->Statistics.PacketsSent; }
+};
+
+struct FEATURE_TEST {
+    const char* Name;
+    const char* Family;
+    uint32_t Id;
+    uint64_t Packets;  // that the engine sends; 0: they are not counted there
+    VEK_STATUS WithoutMemory = VEK_NOT_ENOUGH_SPACE;
+};
+
+constexpr FEATURE_TEST kTests[] = {
+    {"Vlan", "brenq", TULM_TEST_VLAN, 0},
+    {"TxChecksum", "brenq", TULM_TEST_TX_CHECKSUM_OFFLOAD, 45'000, TULM_NO_TRANSMIT_RESOURCE},
+    {"RxChecksum", "brenq", TULM_TEST_RX_CHECKSUM_OFFLOAD, 30'000},
+    {"Rss", "brenq", TULM_TEST_RSS, 512},
+    {"RxFilters", "brenq", TULM_TEST_RX_FILTERS, 0},
+    {"SctpTx", "brenq", TULM_TEST_SCTP_TX_CRC, 100},
+    {"SctpRx", "brenq", TULM_TEST_SCTP_RX_CRC, 200},
+    {"NvgreFiltering", "brenq", TULM_TEST_NVGRE_FILTERING, 500},
+    {"VxlanFiltering", "brenq", TULM_TEST_VXLAN_FILTERING, 500},
+    {"NvgreOffload", "brenq", TULM_TEST_NVGRE_OFFLOAD, 200},
+    {"VxlanOffload", "brenq", TULM_TEST_VXLAN_OFFLOAD, 200},
+    {"LinkSec", "lorvex", TULM_TEST_LINKSEC, 100},
+    {"TimeSync", "lorvex", TULM_TEST_TIME_SYNC, 256},
+    {"WakeUp", "lorvex", TULM_TEST_WAKE_UP_FILTERS, 3, VEK_ALLOCATION_FAILED},
+};
+
+using OffloadOrFilterTest = testing::TestWithParam<FEATURE_TEST>;
+
+TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
+    FEATURE_BENCH bench(GetParam().Family);
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+    EXPECT_EQ(bench.Run(GetParam().Id), VEK_SUCCESS) << trace.Text();
+    if (GetParam().Packets != 0) {
+        EXPECT_EQ(bench.Sent(), GetParam().Packets);
+    }
+    EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
+    EXPECT_EQ(VekGetEnabledOffloads(bench.Handle) & ~kOffloadsAfterReset, 0u);
+}
+
+// The first callback comes while the test waits for its link.
+TEST_P(OffloadOrFilterTest, SendsNothingOnceItIsStopped) {
+    FEATURE_BENCH bench(GetParam().Family);
+    // The first phase of the VLAN test is a loopback test of 5000 packets, with its own rules.
+    const uint64_t first_phase = GetParam().Id == TULM_TEST_VLAN ? 5000 : 0;
+    bench.StopWhen([&] { return bench.Sent() >= first_phase; });
+    EXPECT_EQ(bench.Run(GetParam().Id), VEK_SUCCESS);
+    EXPECT_EQ(bench.Sent(), first_phase);
+    EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, OffloadOrFilterTest, testing::ValuesIn(kTests),
+                         [](const auto& row) { return row.param.Name; });
+
+TEST(OffloadsAndFilters, EachBrokenFeatureIsFoundAndNoTunnelStaysBehind) {
+    constexpr VEK_STATUS kInvalid = TULM_PACKET_VALIDATION_FAILED;
+    const struct {
+        FEATURE Broken;
+        uint32_t Test;
+        VEK_STATUS Status;
+        const char* Text;
+    } cases[] = {
+        {FEATURE::TAG_STRIPPING, TULM_TEST_VLAN, TULM_VLAN_VALIDATION_FAILED, ""},
+        {FEATURE::VLAN_FILTER, TULM_TEST_VLAN, kInvalid, "with a disabled VLAD ID"},
+        {FEATURE::IP_INSERTION, TULM_TEST_TX_CHECKSUM_OFFLOAD, kInvalid, "Checksum = 0x0000.  Exp"},
+        {FEATURE::TRANSPORT_INSERTION, TULM_TEST_TX_CHECKSUM_OFFLOAD, kInvalid, "offload failure"},
+        {FEATURE::IP_CHECK, TULM_TEST_RX_CHECKSUM_OFFLOAD, kInvalid, "failed to set IPE bit"},
+        {FEATURE::HASH, TULM_TEST_RSS, kInvalid, "0 Hardware Hash 99d908af Expected Hash 19d908af"},
+        {FEATURE::PACKET_TYPE, TULM_TEST_RSS, kInvalid, "wrong RSSTYPE"},
+        {FEATURE::REDIRECTION, TULM_TEST_RSS, kInvalid, "erroneously received in queue 0"},
+        {FEATURE::ADDRESS_FILTERS, TULM_TEST_RX_FILTERS, TULM_UNEXPECTED_PACKET, "Negative test"},
+        {FEATURE::PROMISCUOUS_UNICAST, TULM_TEST_RX_FILTERS, TULM_PACKET_NOT_RECEIVED,
+         "received 6"},
+        {FEATURE::PROMISCUOUS_MULTICAST, TULM_TEST_RX_FILTERS, TULM_PACKET_NOT_RECEIVED,
+         "received 6"},
+        {FEATURE::TRANSPORT_INSERTION, TULM_TEST_SCTP_TX_CRC, kInvalid, ""},
+        {FEATURE::TRANSPORT_CHECK, TULM_TEST_SCTP_RX_CRC, kInvalid, ""},
+        {FEATURE::CLOUD_FILTERS, TULM_TEST_NVGRE_FILTERING, TULM_PACKET_NOT_RECEIVED,
+         "default queue"},
+        {FEATURE::CLOUD_FILTERS, TULM_TEST_VXLAN_FILTERING, TULM_PACKET_NOT_RECEIVED,
+         "in VXLAN filt"},
+        {FEATURE::IP_CHECK, TULM_TEST_NVGRE_OFFLOAD, kInvalid, "Rx offload failed"},
+        {FEATURE::TRANSPORT_CHECK, TULM_TEST_VXLAN_OFFLOAD, kInvalid, "Rx offload failed"},
+        {FEATURE::IP_INSERTION, TULM_TEST_VXLAN_OFFLOAD, kInvalid, "Tx offload failed"},
+        {FEATURE::TRANSPORT_INSERTION, TULM_TEST_NVGRE_OFFLOAD, kInvalid, "Tx offload failed"},
+    };
+    FEATURE_BENCH bench;  // one for all: each test has to run after another one failed
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "row " << &c - cases);
+        BrenqModelBreakFeature(bench.Device, c.Broken);
+        const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+        EXPECT_EQ(bench.Run(c.Test), c.Status);
+        EXPECT_NE(trace.Text().find(c.Text), std::string::npos) << trace.Text();
+        EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
+        EXPECT_TRUE(BrenqModelSwitch(bench.Device).Tunnels.empty());
+        EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vsis.front().CloudFilters.empty());
+    }
+}
+
+TEST(OffloadsAndFilters, EachBrokenFeatureOfThe10GbeAdapterIsFound) {
+    const struct {
+        uint32_t Register, Mask, Value;
+        uint32_t Test;
+        VEK_STATUS Status;
+        const char* Text;
+    } cases[] = {
+        {0x5188, 0x01, 0, TULM_TEST_TIME_SYNC, TULM_TIME_SYNC_TEST_FAILED, ""},
+        {0x5810, 0x04, 0x04, TULM_TEST_WAKE_UP_FILTERS, TULM_WAKE_UP_NOT_DETECTED,
+         "for MAG / MC / BC."},
+        {0x5810, 0x10, 0x10, TULM_TEST_WAKE_UP_FILTERS, TULM_WAKE_UP_NOT_DETECTED, "for MAG / EX."},
+        {0x5810, 0x02, 0x02, TULM_TEST_WAKE_UP_FILTERS, TULM_WAKE_UP_NOT_DETECTED, "for BC / MC."},
+        {0x5C00 + 4 * (0x2F / 4), 0xFF00'0000, 0, TULM_TEST_RSS, TULM_HARDWARE_CONFIGURATION_FAILED,
+         "calcualated Rx Queue 15, In Hw 0"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "row " << &c - cases);
+        FEATURE_BENCH bench("lorvex");
+        ModelForceBits(bench.Device, c.Register, c.Mask, c.Value);
+        const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+        EXPECT_EQ(bench.Run(c.Test), c.Status);
+        EXPECT_NE(trace.Text().find(c.Text), std::string::npos) << trace.Text();
+    }
+}
+
+TEST(OffloadsAndFilters, AnAdapterThatSendsNothingFailsEachTest) {
+    const struct {
+        uint32_t Test;
+        VEK_STATUS Status;
+    } cases[] = {
+        {TULM_TEST_TX_CHECKSUM_OFFLOAD, TULM_PACKET_VALIDATION_FAILED},
+        {TULM_TEST_RX_CHECKSUM_OFFLOAD, TULM_PACKET_NOT_RECEIVED},
+        {TULM_TEST_SCTP_TX_CRC, TULM_PACKET_VALIDATION_FAILED},
+        {TULM_TEST_VXLAN_FILTERING, TULM_PACKET_NOT_SENT},
+        {TULM_TEST_VXLAN_OFFLOAD, TULM_PACKET_NOT_SENT},
+    };
+    FEATURE_BENCH bench;
+    BrenqModelHoldTransmit(bench.Device, true);
+    for (const auto& c : cases) EXPECT_EQ(bench.Run(c.Test), c.Status) << c.Test;
+}
+
+TEST(OffloadsAndFilters, NoTestPassesWithoutItsBuffers) {
+    for (const FEATURE_TEST& test : kTests) {
+        if (test.Id == TULM_TEST_VLAN) continue;  // its first buffers are the loopback test's
+        SCOPED_TRACE(test.Name);
+        FEATURE_BENCH bench(test.Family);
+        // These callbacks come in the wait for the link; the tunnel tests allocate before that.
+        bench.OnProgress([] { MachineFail(MACHINE_ALLOCATION, 1); });
+        if (test.Id >= TULM_TEST_NVGRE_FILTERING) MachineFail(MACHINE_ALLOCATION, 1);
+        EXPECT_EQ(bench.Run(test.Id), test.WithoutMemory);
+    }
+}
+
+TEST(LinkSecTest, FindsAReceiverThatChecksNothing) {
+    FEATURE_BENCH bench("lorvex");
+    bench.Handle->LinkSec.ReceiveMode = 0;
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+    EXPECT_EQ(bench.Run(TULM_TEST_LINKSEC), TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_TRUE(trace.Has("LinkSec offload failure.\n"));
+    EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_LINKSEC));
+}
+
+TEST(VlanTest, TheShortOneLooksAtTheStrippingOnly) {
+    FEATURE_BENCH bench;
+    bench.Adapter->Functions.TestVlan = _TulmGenericTestVlanStripping;
+    BrenqModelBreakFeature(bench.Device, FEATURE::VLAN_FILTER);
+    EXPECT_EQ(bench.Run(TULM_TEST_VLAN), VEK_SUCCESS);
+    BrenqModelBreakFeature(bench.Device, FEATURE::TAG_STRIPPING);
+    EXPECT_EQ(bench.Run(TULM_TEST_VLAN), TULM_VLAN_VALIDATION_FAILED);
+    EXPECT_FALSE(VekIsVlanEnabled(bench.Handle, 1));
+}
+
+TEST(VlanTest, SilenceWithoutALinkIsNoFiltering) {
+    FEATURE_BENCH bench;
+    BrenqModelLink(bench.Device).Plugged = false;
+    VEK_LINK_SETTINGS no_loopback{};  // only the second phase takes these
+    EXPECT_EQ(TulmTestVlan(bench.Adapter, &no_loopback, nullptr), VEK_NO_LINK);
+}
+
+TEST(TxChecksumTest, ChoosesFormatsByTheTagsAsked) {
+    const struct {
+        VEK_CAPABILITY_MASK Asked;
+        uint32_t LastType;
+    } cases[] = {{0, 8}, {0x3000'0000, 48}, {0x2000'0001, 50}, {0x4000'0000, 51}, {0x4000'0001, 8}};
+    FEATURE_BENCH bench;
+    for (const auto& c : cases) {
+        TULM_TXRX_PARAMETERS parameters{};
+        parameters.EnableOffloads = c.Asked;
+        EXPECT_EQ(
+            _TulmGenericTestTxChecksumOffload(bench.Adapter, &parameters, nullptr, &bench.Stop),
+            VEK_SUCCESS);
+        EXPECT_EQ(parameters.PacketFormat, 0xFFFF'FFFF'FF00'0001 | c.LastType << 16);
+    }
+}
+
+TEST(MultiQueueReceive, CountsOnTheMarkedQueuesUntilItIsStopped) {
+    ENGINE_BENCH bench;
+    auto& filters = BrenqModelSwitch(bench.Device).Vsis.front().AddressFilters;
+    for (uint8_t queue = 1; queue <= 3; ++queue) {
+        filters.push_back(
+            {.Address = {2, 0, 0, 0, 0, queue}, .Vlan = 0, .Flags = 0xC, .Queue = queue});
+    }
+    ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 2), VEK_SUCCESS);
+    for (const uint32_t queue : {1, 3})
+        ASSERT_EQ(TulmEnableMultiQueueReceive(bench.Adapter, queue), VEK_SUCCESS);
+    bool sent = false;
+    bench.StopWhen([&] {
+        if (sent || VekGetCurrentRxQueue(bench.Handle) != 3) return sent;
+        for (const uint8_t queue : {3, 1, 2, 3})
+            bench.Inject(FrameTo(std::array<uint8_t, 6>{2, 0, 0, 0, 0, queue}.data()));
+        sent = true;
+        return false;
+    });
+    EXPECT_EQ(TulmMultiQueueReceive(bench.Adapter, nullptr, &bench.Stop), VEK_SUCCESS);
+    for (const auto& [queue, count] : {std::pair{1u, 1u}, {2, 0}, {3, 2}})
+        EXPECT_EQ(TulmGetQueuePacketCount(bench.Adapter, queue), count) << queue;
+    EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
+}
+
+}  // namespace

@@ -8,6 +8,7 @@
 #include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
 #include "families/loopback.h"
+#include "generic/link.h"
 #include "module5/brenq_adapter.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_packet_types.h"
@@ -268,7 +269,7 @@ VEK_STATUS _TulmBrenqTestWakeUpFilters(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
         settings = &defaults;
     }
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
-    ApplyLinkSettings(adapter, settings);
+    (void)_TulmResetLinkToDefaultLoopback(adapter, settings);
 
     ROUND_TRIP trip{adapter, parameters, stop};
     const VEK_STATUS status = WakeByMagicPacket(trip);

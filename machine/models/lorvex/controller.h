@@ -51,6 +51,8 @@ bool IsLooped(FUNCTION& function);
 
 // interrupts.cpp: bits of the cause register; the host is interrupted for those that are unmasked.
 void RaiseCauses(FUNCTION& function, uint32_t causes);
+// After a write to the MSI-X table, which may have unmasked a vector.
+void SendWaitingMessages(FUNCTION& function);
 
 // counters.cpp. Frames are without their check sequence.
 void CountSent(FUNCTION& function, std::span<const uint8_t> frame, uint32_t queue);

@@ -95,7 +95,8 @@ void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t 
     FUNCTION& function = FunctionOf(device);
     if (resource == PORT_RESOURCE) return HostWritePorts(function, offset, bytes, value);
     if (resource == INTERRUPT_TABLE_RESOURCE) {
-        return MachineStore(function.InterruptTable, offset, bytes, value);
+        MachineStore(function.InterruptTable, offset, bytes, value);
+        return SendWaitingMessages(ENTRY(device).Function);
     }
     if (ReachesFlash(function, resource, &offset)) {
         return WriteFlashWindow(device, offset, bytes, value);

@@ -1,4 +1,6 @@
 // The windows to a port's packet buffers and FIFO memories. The buffers outlast a reset.
+#include <set>
+
 #include "machine/models/lorvex/controller.h"
 #include "machine/models/lorvex/memory_model.h"
 
@@ -10,6 +12,8 @@ constexpr uint32_t TRANSMIT_ADDRESS = 0xC600;
 constexpr uint32_t COMMIT = Bit(31);
 constexpr uint32_t LINE = BITS{19, 4}.Mask();
 constexpr uint32_t WINDOW = 0x10;  // behind the address register
+constexpr uint32_t RECEIVE_ECC = 0x3F70;
+constexpr uint32_t TRANSMIT_ECC = 0xCF70;
 
 constexpr uint32_t RECEIVE_FIFO_OF_V128 = 0x2F08;
 constexpr uint32_t TRANSMIT_FIFO_OF_V128 = 0x7F08;
@@ -32,7 +36,14 @@ constexpr uint64_t kFifoUs = 8;
 
 struct BUFFERS {
     std::vector<uint32_t> Dwords[2];  // receive, transmit; made at their first use
+    std::set<uint32_t> Checked[2];    // the first dwords of the lines that were stored with ECC
 };
+
+// As the two registers read, so that a test can make one of them stick.
+bool IsEccOn(FUNCTION& function) {
+    return Cell(function, RECEIVE_ECC) == 1 && TypeOf(function) != 1 &&
+           ReadRegister(function, RECEIVE_ECC) == 1 && ReadRegister(function, TRANSMIT_ECC) == 1;
+}
 
 std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
     std::vector<uint32_t>& dwords = function.State.Of<BUFFERS>().Dwords[transmit];
@@ -43,7 +54,8 @@ std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
     return dwords;
 }
 
-// A commit stores the window in its line; any other write fills the window from there.
+// A commit stores the window in its line; any other write fills the window from there. ECC
+// corrects a line that was stored without it to zeros.
 void WriteAddress(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value & LINE;
     const bool transmit = offset == TRANSMIT_ADDRESS;
@@ -51,12 +63,17 @@ void WriteAddress(FUNCTION& function, uint32_t offset, uint32_t value) {
     const uint32_t dword = (value & LINE) / (transmit && TypeOf(function) == 2 ? 8 : 4);
     const uint32_t first = dword / width * width;
     std::vector<uint32_t>& buffer = BufferOf(function, transmit);
+    std::set<uint32_t>& checked = function.State.Of<BUFFERS>().Checked[transmit];
+    const bool ecc = IsEccOn(function);
+    if ((value & COMMIT) && ecc) checked.insert(first);
+    if ((value & COMMIT) && !ecc && !checked.empty()) checked.erase(first);
+    const bool corrected = ecc && !checked.contains(first);
     for (uint32_t i = 0; i < width && first + i < buffer.size(); i++) {
         std::atomic<uint32_t>& window = Cell(function, offset + WINDOW + 4 * i);
         if (value & COMMIT) {
             buffer[first + i] = window;
         } else {
-            window = buffer[first + i];
+            window = corrected ? 0 : buffer[first + i];
         }
     }
 }

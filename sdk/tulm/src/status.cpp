@@ -45,6 +45,10 @@ constexpr struct {
     {TULM_FLASH_TEST_FAILED, "The flash test failed"},
     {TULM_SCRIPT_SYNTAX_ERROR, "The script had a syntax error."},
     {TULM_TIME_SYNC_TEST_FAILED, "The TimeSync test failed"},
+    {TULM_FAN_FAILED, "The onboard fan has failed"},
+    {TULM_ADAPTER_OVERHEATED,
+     "The adapter is overheated. Restart the computer or replace the network adapter if the "
+     "problem persists."},
     {TULM_WAKE_UP_NOT_DETECTED, "Adapter did not properly detect Wake Up packet via WUS filter."},
     {TULM_WRONG_ALARM,
      "Adapter is reporting incorrect failure, or not reporting expected failures."},

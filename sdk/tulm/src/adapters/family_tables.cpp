@@ -16,6 +16,11 @@ VEK_STATUS _TulmSelectK30xFunctionTable(const VEK_DEVICE_LOCATION& location,
     return FillIfServed(VEK_MODULE_K30X, _TulmK30xInitializeFunctionTable, location, adapter);
 }
 
+VEK_STATUS _TulmSelectLorvexFunctionTable(const VEK_DEVICE_LOCATION& location,
+                                          TULM_ADAPTER_NODE* adapter) {
+    return FillIfServed(VEK_MODULE_LORVEX, _TulmLorvexInitializeFunctionTable, location, adapter);
+}
+
 VEK_STATUS _TulmSelectBrenqFunctionTable(const VEK_DEVICE_LOCATION& location,
                                          TULM_ADAPTER_NODE* adapter) {
     return FillIfServed(VEK_MODULE_BRENQ, _TulmBrenqInitializeFunctionTable, location, adapter);
@@ -24,6 +29,7 @@ VEK_STATUS _TulmSelectBrenqFunctionTable(const VEK_DEVICE_LOCATION& location,
 // One for each family that has diagnostics, by rising module number.
 constexpr VEK_STATUS (*kSelectors[])(const VEK_DEVICE_LOCATION&, TULM_ADAPTER_NODE*) = {
     _TulmSelectK30xFunctionTable,
+    _TulmSelectLorvexFunctionTable,
     _TulmSelectBrenqFunctionTable,
 };
 

@@ -9,4 +9,5 @@ void _TulmClearFunctionTable(TULM_ADAPTER_NODE* adapter);
 
 // The fills, each in its family's folder `diagnostics`.
 TULM_ADAPTER_OPERATION _TulmK30xInitializeFunctionTable;
+TULM_ADAPTER_OPERATION _TulmLorvexInitializeFunctionTable;
 TULM_ADAPTER_OPERATION _TulmBrenqInitializeFunctionTable;

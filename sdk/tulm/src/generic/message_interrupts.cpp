@@ -155,12 +155,16 @@ uint32_t _TulmProgramMsiXTable(TULM_ADAPTER_NODE* adapter, uint32_t* saved, bool
         SaveAndProgramTable(adapter, saved);
         return count;
     }
-    // The mask first, so that a vector that was masked sends nothing to half an address.
-    for (uint32_t vector = 0; vector < count; ++vector) {
-        WriteEntry(adapter, vector, saved + MSIX_ENTRY_DWORDS * vector,
-                   {MSIX_CONTROL, MSIX_ADDRESS_LOW, MSIX_ADDRESS_HIGH, MSIX_DATA});
-    }
+    for (uint32_t vector = 0; vector < count; ++vector)
+        _TulmRestoreMsiXEntry(adapter, saved, vector);
     return count;
+}
+
+// The mask first, so that a vector that was masked sends nothing to half an address.
+void _TulmRestoreMsiXEntry(const TULM_ADAPTER_NODE* adapter, const uint32_t* saved,
+                           uint32_t vector) {
+    WriteEntry(adapter, vector, saved + MSIX_ENTRY_DWORDS * vector,
+               {MSIX_CONTROL, MSIX_ADDRESS_LOW, MSIX_ADDRESS_HIGH, MSIX_DATA});
 }
 
 MSI_UNDER_TEST::MSI_UNDER_TEST(TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {

@@ -22,6 +22,8 @@ VEK_STATUS _TulmSwitchMsiMode(TULM_ADAPTER_NODE* adapter, bool enable_msi, bool 
 // With `program`, saves one table entry for each row, points it at the row's word, unmasks it and
 // clears the word; without, puts the saved entries back. Returns the number of rows.
 uint32_t _TulmProgramMsiXTable(TULM_ADAPTER_NODE* adapter, uint32_t* saved, bool program);
+void _TulmRestoreMsiXEntry(const TULM_ADAPTER_NODE* adapter, const uint32_t* saved,
+                           uint32_t vector);
 
 // While it lives, the adapter is in MSI mode and sends TULM_MSI_DATA to its MsiPage.
 struct MSI_UNDER_TEST {

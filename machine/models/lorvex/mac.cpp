@@ -13,6 +13,7 @@ constexpr uint32_t STATUS_MASTER_ENABLED = Bit(19);
 constexpr BITS STATUS_FUNCTION = {3, 2};
 
 constexpr uint32_t LED_CONTROL = 0x200;
+constexpr uint32_t DMA_COALESCING = 0x2400;  // outlasts a reset; no frame is held back
 constexpr uint32_t RECEIVE_BUFFER_SIZE = 0x3C00;
 constexpr uint32_t TRANSMIT_BUFFER_SIZE = 0xCC00;
 constexpr uint32_t BUFFER_SIZE_BITS = 0xF'FC00;
@@ -34,7 +35,9 @@ struct MAC {
 
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (!(value & CONTROL_RESETS)) return Store(function, offset, value);
+    const uint32_t coalescing = Cell(function, DMA_COALESCING);
     RestoreRegisters(function);
+    Cell(function, DMA_COALESCING) = coalescing;
     ResetFunction(function, RESET::FUNCTION);
     Cell(function, CONTROL) = value & CONTROL_RESETS;
     After(function, kResetUs, [&function] { Cell(function, CONTROL) &= ~CONTROL_RESETS; });

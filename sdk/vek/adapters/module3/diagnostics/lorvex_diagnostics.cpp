@@ -9,6 +9,7 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
+#include "module3/diagnostics/lorvex_cable_quality.h"
 #include "module3/diagnostics/lorvex_feature_setups.h"
 #include "module3/diagnostics/lorvex_health_checks.h"
 #include "module3/diagnostics/lorvex_interrupt_tests.h"
@@ -38,6 +39,11 @@ constexpr uint32_t RECEIVE_FRAGMENTS = 73;
 constexpr uint32_t TOTAL_OCTETS_RECEIVED = 79;
 constexpr uint32_t TOTAL_PACKETS_RECEIVED = 80;
 constexpr uint32_t TOTAL_PACKETS_TRANSMITTED = 81;
+
+constexpr uint32_t LAYER_OTHER_OPTICS = 0x20;  // the hardware code never reports it
+constexpr uint32_t kGradedSerialLinks = LORVEX_LAYER_10GBASE_KR | LORVEX_LAYER_10GBASE_LR |
+                                        LAYER_OTHER_OPTICS | LORVEX_LAYER_10GBASE_SR |
+                                        LORVEX_LAYER_PASSIVE_CABLE | LORVEX_LAYER_ACTIVE_CABLE;
 
 const uint64_t* Counters(const TULM_ADAPTER_NODE* adapter) {
     return _VekLorvexInterface(adapter->VekHandle)->Statistics.Counters;
@@ -256,11 +262,15 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
 void FillByPhy(const TULM_ADAPTER_NODE* adapter, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     uint16_t unused = 0;
     (void)VekReadPhyRegister16(adapter->VekHandle, 0, &unused);  // has the PHY identified
-    [[maybe_unused]] const uint32_t module = ModuleType(adapter);
+    const uint32_t module = ModuleType(adapter);
     const uint32_t phy = Hardware(adapter).phy.type;
     if (phy == LORVEX_PHY_TNX || phy == LORVEX_PHY_10GBASE_T || phy == LORVEX_PHY_EXTERNAL_T) {
         table->TestPhyLoopback = _TulmLorvexTestPhyLoopback;
         table->CheckOverheat = _TulmLorvexCheckOverheat;
+        table->GetCableQuality =
+            phy == LORVEX_PHY_TNX ? _TulmLorvexGetCableQuality : _TulmLorvexGetCableQualityAq;
+    } else if ((module & kGradedSerialLinks) != 0) {
+        table->GetCableQuality = _TulmLorvexGetCableQualitySerialLink;
     }
 }
 

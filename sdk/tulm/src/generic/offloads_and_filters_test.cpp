@@ -32,13 +32,6 @@ constexpr VEK_CAPABILITY_MASK kOffloadsAfterReset = 0x50;  // of the 10 GbE adap
 struct FEATURE_BENCH : ENGINE_BENCH {
     explicit FEATURE_BENCH(const char* family = "brenq")
         : ENGINE_BENCH(family, 1, "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK) {
-        if (Adapter->DefaultLoopbackMode == TULM_LOOPBACK_NONE) {  // a family without a table
-            Adapter->DefaultLoopbackMode = TULM_LOOPBACK_MAC;
-            Adapter->Functions.TestLinkSec = _TulmGenericTestLinkSec;
-            Adapter->Functions.TestTimeSync = _TulmGenericTestTimeSync;
-            Adapter->Functions.TestWakeUpFilters = TulmTestWakeUpFilters;
-            Adapter->Functions.TestRssOffload = _TulmGenericTestRssOffload;
-        }
         TulmSeedRandom();
         std::srand(1);
         TulmShuffleRandomTable(Adapter, true);

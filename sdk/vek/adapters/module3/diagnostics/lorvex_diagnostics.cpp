@@ -9,6 +9,14 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
+#include "generic/address_filters.h"
+#include "generic/checksum_offload.h"
+#include "generic/rss.h"
+#include "generic/sctp_crc.h"
+#include "generic/time_stamps.h"
+#include "generic/tunnels.h"
+#include "generic/vlan.h"
+#include "generic/wake_up.h"
 #include "module3/diagnostics/lorvex_cable_quality.h"
 #include "module3/diagnostics/lorvex_feature_setups.h"
 #include "module3/diagnostics/lorvex_health_checks.h"
@@ -226,6 +234,10 @@ void FillForAll(TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->PerformPreconfiguredLoopbackTest = _TulmLorvexPerformPreconfiguredLoopbackTest;
     table->PerformExtendedPreconfiguredLoopbackTest =
         _TulmLorvexPerformExtendedPreconfiguredLoopbackTest;
+    table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
+    table->TestVlan = _TulmGenericTestVlan;
+    table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
+    table->TestRxFilters = _TulmGenericTestRxFilters;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmLorvexGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmLorvexGetReceivedByteCount;
@@ -243,6 +255,12 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     }
     if (type >= VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV129;
+        table->TestLinkSec = _TulmGenericTestLinkSec;
+        table->TestTimeSync = _TulmGenericTestTimeSync;
+        table->TestWakeUpFilters = TulmTestWakeUpFilters;
+        table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
+        table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
+        table->TestRssOffload = _TulmGenericTestRssOffload;
         table->TestEcc = _TulmLorvexTestEcc;
     }
     if (type == VEK_MAC_V129 || type == VEK_MAC_V344) {
@@ -253,6 +271,11 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestShadowRam = _TulmLorvexTestShadowRam;
     }
     if (type >= VEK_MAC_V345) {
+        table->TestTimeSync = _TulmLorvexTestTimeSync;
+        table->TestNvgreFiltering = _TulmGenericTestNvgreFiltering;
+        table->TestNvgreOffload = _TulmGenericTestNvgreOffload;
+        table->TestVxlanFiltering = _TulmGenericTestVxlanFiltering;
+        table->TestVxlanOffload = _TulmGenericTestVxlanOffload;
         table->TestDmac = _TulmLorvexTestDmac;
         table->ConfigureFiltersForTunneledPackets = _TulmLorvexConfigureFiltersForTunneledPackets;
     }

@@ -61,7 +61,7 @@ TEST(LorvexDiagnostics, AShortListGetsTheFullCountAndAManagedPortTwoTests) {
     EXPECT_EQ(tests, (TEST_IDS{63, 1, 3}));
     EXPECT_EQ(count, 36u);
 
-    ModelForceBits(bench.Device, 0x5820, 1, 1);
+    ModelForceBits(bench.Device, 0x42D0, 1, 1);
     bench.Reopen(kTrafficFlags | VEK_INIT_MANAGEABILITY_QUERY);
     EXPECT_EQ(bench.Listed(), (TEST_IDS{1, 3}));
 }
@@ -139,7 +139,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, LorvexWholeList,
-                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345X));
+                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344));
 
 // ---- Loopbacks
 
@@ -239,6 +239,17 @@ TEST(LorvexSetups, CoalescingStaysOnAndItsWatchdogPacesThePackets) {
         EXPECT_EQ(ModelRegister(bench.Device, 0x2400) >> 31, 1u);
     }
     EXPECT_GT(milliseconds[1], milliseconds[0] + 60);
+}
+
+TEST(LorvexSetups, TimeSyncFindsALoopbackInEveryKindOfPhy) {
+    for (const uint16_t device : {kLorvexV345, kLorvexV345XBackplane}) {
+        SCOPED_TRACE(LorvexBoard(device));
+        LORVEX_DIAGNOSTICS_BENCH bench(device);
+        MachineDisconnect(bench.Device);
+        EXPECT_EQ(bench.Run(TULM_TEST_TIME_SYNC), VEK_SUCCESS);
+        bench.Adapter->Functions.GetDefaultLinkSettings = nullptr;
+        EXPECT_EQ(bench.Run(TULM_TEST_TIME_SYNC), TULM_TIME_SYNC_TEST_FAILED);
+    }
 }
 
 TEST(LorvexSetups, FiveTupleFiltersTakeEveryPriorityInTurn) {

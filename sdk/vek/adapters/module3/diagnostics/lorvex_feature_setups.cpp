@@ -2,7 +2,10 @@
 
 #include <iterator>
 
+#include "engine/engine.h"
 #include "entry/test_frame.h"
+#include "generic/time_stamps.h"
+#include "module3/diagnostics/lorvex_loopback_tests.h"
 #include "tulm/traffic_entries.h"
 #include "vek/link.h"
 #include "vek/registers.h"
@@ -61,6 +64,20 @@ VEK_STATUS _TulmLorvexTestDmac(TULM_ADAPTER_NODE* adapter) {
     settings.LoopbackMode = TULM_LOOPBACK_MAC;
     TULM_STOP_WORD stop = 0;
     return TulmTestTransmit(adapter, &parameters, &settings, nullptr, 0, nullptr, &stop);
+}
+
+VEK_STATUS _TulmLorvexTestTimeSync(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                                   VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
+    VEK_LINK_SETTINGS own{};
+    if (settings == nullptr) {
+        if (_TulmGetTestLinkSettings(adapter, &own) != VEK_SUCCESS) {
+            return VekTraceFailure(_TulmMakeStatus(TULM_TIME_SYNC_TEST_FAILED),
+                                   TULM_TRACE_TEST_ERROR, "Unable to get link settings!\n");
+        }
+        own.LoopbackMode =
+            _TulmLorvexHasInternalPhy(adapter) ? TULM_LOOPBACK_TRANSCEIVER : TULM_LOOPBACK_PHY;
+    }
+    return _TulmGenericTestTimeSync(adapter, parameters, GivenOr(settings, &own), stop);
 }
 
 VEK_STATUS _TulmLorvexSetupFiveTupleFilters(TULM_ADAPTER_NODE* adapter,

@@ -5,6 +5,9 @@
 // The transmit test with DMA coalescing, which stays on.
 TULM_ADAPTER_OPERATION _TulmLorvexTestDmac;
 
+// From the V345 on. Without `settings` the generic test runs in the PHY's loopback.
+TULM_FEATURE_TEST _TulmLorvexTestTimeSync;
+
 // Fills and stores every five-tuple filter; the caller has allocated and cleared their table.
 VEK_STATUS _TulmLorvexSetupFiveTupleFilters(TULM_ADAPTER_NODE* adapter,
                                             VEK_FIVE_TUPLE_CONFIGURATION* configuration);

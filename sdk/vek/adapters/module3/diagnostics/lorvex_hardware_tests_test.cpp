@@ -206,6 +206,7 @@ TEST(LorvexNvm, TheWriteTestLeavesTheOldWordOrReportsAFailure) {
     constexpr uint16_t kWord = 0x1234;
     LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV344, "words=256");
     MACHINE_DEVICE* device = bench.Device;
+    ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     MachineClearLog();
     ASSERT_EQ(_TulmLorvexTestEepromWrite(bench.Adapter), VEK_SUCCESS);
     // After the first read, twice: the write, the checksum's reads, its write, the commit and the

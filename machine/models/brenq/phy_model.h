@@ -87,6 +87,15 @@ uint32_t BrenqModelI2cCollisions(MACHINE_DEVICE* device);
 // What hangs on the pins of bus 0: at first a device of the combined format, and no memory.
 MACHINE_I2C_BUS& BrenqModelI2cPins(MACHINE_DEVICE* device);
 
+// ---- The indirect registers of the serial links
+
+struct BRENQ_MODEL_INDIRECT {
+    std::map<uint32_t, uint32_t> Registers;
+    std::vector<std::pair<uint32_t, uint32_t>> Writes;  // address and value
+    uint32_t Disturbances = 0;  // before so many reads the firmware puts its own address there
+};
+BRENQ_MODEL_INDIRECT& BrenqModelIndirect(MACHINE_DEVICE* device);
+
 // ---- Sideband, of the second generation
 
 constexpr uint32_t BRENQ_MODEL_SIDEBAND_DESTINATIONS = 6;  // the others answer with an error

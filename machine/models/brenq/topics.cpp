@@ -20,6 +20,7 @@ extern const TOPIC kExternalPhyTopic;
 extern const TOPIC kI2cCommandsTopic;
 extern const TOPIC kI2cPinsTopic;
 extern const TOPIC kSidebandTopic;
+extern const TOPIC kIndirectWindowTopic;
 extern const TOPIC kSwitchTopic;
 extern const TOPIC kLinkTopic;
 extern const TOPIC kReceiveScalingTopic;
@@ -60,6 +61,7 @@ constexpr const TOPIC* kTopics[] = {
     &kI2cCommandsTopic,
     &kI2cPinsTopic,
     &kSidebandTopic,
+    &kIndirectWindowTopic,
     &kSwitchTopic,
     &kLinkTopic,
     &kReceiveScalingTopic,

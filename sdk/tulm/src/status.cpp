@@ -33,6 +33,7 @@ constexpr struct {
     {TULM_NO_PACKETS_TRANSFERRED, "LB: No packets were transferred."},
     {TULM_NO_COMMON_SPEED, "No compatible link partner or link speed was found."},
     {TULM_VLAN_VALIDATION_FAILED, "Packet failed validation with VLAN tag"},
+    {TULM_TEST_MODE_NOT_SUPPORTED, "Test mode not supported by this adapter"},
     {TULM_UNEXPECTED_PACKET, "Received an unexpected packet"},
     {TULM_HARDWARE_CONFIGURATION_FAILED, "Hw configuration failure"},
     {TULM_REGISTER_TEST_FAILED, "Register test failed"},

@@ -10,6 +10,7 @@
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "generic/generic.h"
+#include "ieee/ieee.h"
 #include "packets/test_packet.h"
 
 namespace {

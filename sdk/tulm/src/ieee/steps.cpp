@@ -53,8 +53,9 @@ std::optional<uint32_t> IEEE_PLAYER::Read(IEEE_REGISTER reg) {
         }
     }
     PauseFor(PauseAfterAccess);
-    if (Status != VEK_SUCCESS) return std::nullopt;
-    return dword | word | byte;
+    if (Status == VEK_SUCCESS) return dword | word | byte;
+    FailedRead = Status;
+    return std::nullopt;
 }
 
 void IEEE_PLAYER::Write(IEEE_REGISTER reg, uint32_t value) {
@@ -85,13 +86,19 @@ void IEEE_PLAYER::Write(IEEE_REGISTER reg, uint32_t value) {
     PauseFor(PauseAfterAccess);
 }
 
+void IEEE_PLAYER::WriteChanged(const IEEE_STEP& step, std::optional<uint32_t> old) {
+    if (old) {
+        Write(step.Register, (*old & ~step.Clear) | step.Set);
+    } else {
+        Status = FailedRead;
+    }
+}
+
 void IEEE_PLAYER::Play(std::span<const IEEE_STEP> steps) {
     for (const IEEE_STEP& step : steps) {
         std::optional<uint32_t> old = 0;
         if (step.Action == IEEE_ACTION::CHANGE) old = Read(step.Register);
         PauseFor(step.Time);
-        if (step.Action != IEEE_ACTION::PAUSE && old) {
-            Write(step.Register, (*old & ~step.Clear) | step.Set);
-        }
+        if (step.Action != IEEE_ACTION::PAUSE) WriteChanged(step, old);
     }
 }

@@ -61,6 +61,8 @@ constexpr IEEE_STEP Pause(uint32_t time) { return {IEEE_ACTION::PAUSE, {}, 0, 0,
 struct IEEE_PLAYER {
     std::optional<uint32_t> Read(IEEE_REGISTER reg);
     void Write(IEEE_REGISTER reg, uint32_t value);
+    // The second half of a changing step, for a value that was read earlier; none writes nothing.
+    void WriteChanged(const IEEE_STEP& step, std::optional<uint32_t> old);
     void Play(std::span<const IEEE_STEP> steps);
     void Play(std::initializer_list<IEEE_STEP> steps) { Play({steps.begin(), steps.size()}); }
 
@@ -69,4 +71,5 @@ struct IEEE_PLAYER {
     uint32_t PauseAfterAccess = 0;
     uint32_t SidebandBase = 0;  // added to every sideband register
     uint8_t I2cAddress = 0;
+    VEK_STATUS FailedRead = VEK_SUCCESS;  // the latest; it stands for the write that is left out
 };

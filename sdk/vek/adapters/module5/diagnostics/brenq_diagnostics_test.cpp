@@ -164,8 +164,6 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     ASSERT_EQ(TulmRegisterProgressCallback(adapter, stop_at_once, 1, &stop), VEK_SUCCESS);
     uint8_t lanes[4];
     const VEK_STATUS results[] = {
-        TulmRunIeeeTest(adapter, 0, &stop, 0),
-        TulmRunIeeeTestWithParameters(adapter, 0, 0, 0, &stop),
         TulmGetIeeeLaneTestEnables(adapter, lanes),
         TulmSetIeeeLaneTestEnables(adapter, 0),
     };

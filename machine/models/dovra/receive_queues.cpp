@@ -33,6 +33,11 @@ constexpr uint32_t CHECK_IP = Bit(8);
 constexpr uint32_t FILTER_CONTROL = 0x5008;
 constexpr uint32_t EXTENDED_STATUS = Bit(15);
 
+constexpr uint32_t LINKSEC_TRANSMIT_CONTROL = 0xB004;
+constexpr BITS LINKSEC_TRANSMIT_MODE = {1, 0};
+constexpr uint32_t LINKSEC_RECEIVE_CONTROL = 0xB304;
+constexpr BITS LINKSEC_RECEIVE_MODE = {3, 2};
+
 // Status and errors have the same bits in all forms.
 constexpr uint32_t IP_CHECKED = Bit(6);
 constexpr uint32_t TRANSPORT_CHECKED = Bit(5);
@@ -50,6 +55,8 @@ constexpr BITS TAG = {127, 112};
 
 constexpr BITS RSS_TYPE = {3, 0};
 constexpr BITS PACKET_TYPE = {15, 4};
+constexpr BITS EXTENDED_LINKSEC = {24, 24};
+constexpr BITS ADVANCED_LINKSEC = {81, 81};
 constexpr BITS RSS_HASH = {63, 32};
 constexpr BITS LATER_STATUS = {71, 64};
 constexpr BITS LATER_ERRORS = {95, 88};
@@ -75,7 +82,15 @@ struct REPORT {
     uint32_t PacketType = 0;
     uint32_t RssType = 0;
     uint32_t RssHash = 0;
+    const BITS* LinkSec = nullptr;  // the bit that says that it passed the check
 };
+
+// Nothing is encrypted, so only a frame that turns round in the port can pass the check.
+bool PassesLinkSec(FUNCTION& port) {
+    return TrafficOf(port).ProtectedFrame &&
+           LINKSEC_TRANSMIT_MODE.Of(Cell(port, LINKSEC_TRANSMIT_CONTROL)) != 0 &&
+           LINKSEC_RECEIVE_MODE.Of(Cell(port, LINKSEC_RECEIVE_CONTROL)) != 0;
+}
 
 uint32_t PacketType(const MACHINE_HEADERS& headers) {
     return (headers.Network == MACHINE_NETWORK::IPV4 ? PACKET_IPV4 : 0) |
@@ -90,6 +105,8 @@ REPORT Examine(FUNCTION& port, MACHINE_FRAME frame, const VERDICT& verdict) {
     const uint32_t checks = Cell(port, CHECKSUM_CONTROL);
     REPORT report = {.Status = DONE | END_OF_PACKET, .RssType = verdict.RssType};
     if (verdict.Damaged) report.Errors |= CHECK_SEQUENCE_WRONG;
+    if (PassesLinkSec(port))
+        report.LinkSec = HasAdvancedDescriptors(port) ? &ADVANCED_LINKSEC : &EXTENDED_LINKSEC;
     if (checks & REPORT_HASH) report.RssHash = verdict.RssHash;
     if (HasAdvancedDescriptors(port)) {
         report.PacketType = verdict.ByEtherType ? PACKET_BY_ETHER_TYPE | verdict.EtherTypeFilter
@@ -137,6 +154,7 @@ void WriteBack(const MACHINE_RING& ring, bool legacy, uint32_t length, const REP
     RSS_TYPE.Add(words, report.RssType);
     PACKET_TYPE.Add(words, report.PacketType);
     RSS_HASH.Add(words, report.RssHash);
+    if (report.LinkSec && !legacy) report.LinkSec->Add(words, 1);
     const uint32_t first = legacy ? 1 : 0;  // the legacy form keeps its address
     MachineRingWriteBack(ring, 0, std::span(words).subspan(first), first);
 }

@@ -25,6 +25,7 @@ struct TRAFFIC {
     void (*FrameLeaves)(FUNCTION& port, MACHINE_FRAME frame, bool stamp) = nullptr;
     // Of a port: a frame has passed the address and VLAN filters.
     void (*FrameArrives)(FUNCTION& port, MACHINE_FRAME frame) = nullptr;
+    bool ProtectedFrame = false;    // of a port: the frame that is leaving asks for LinkSec
     uint64_t LastSentAt = 0;        // of a port
     FUNCTION* Virtual[POOLS] = {};  // of a port: who has each pool
 

@@ -39,10 +39,12 @@ constexpr uint64_t ADVANCED_DATA = 3;
 
 // Data descriptors.
 constexpr BITS LENGTH = {79, 64};
+constexpr BITS ADVANCED_LINKSEC = {82, 82};
 constexpr BITS ADVANCED_STAMP = {83, 83};
 constexpr BITS END_OF_PACKET = {88, 88};
 constexpr BITS ADD_CHECK_SEQUENCE = {89, 89};
 constexpr BITS EXTENDED_SEGMENT = {90, 90};
+constexpr BITS EXTENDED_LINKSEC = {92, 92};
 constexpr BITS ADD_TAG = {94, 94};
 constexpr BITS ADVANCED_SEGMENT = {95, 95};
 constexpr BITS DONE = {96, 96};
@@ -103,6 +105,7 @@ struct ORDER {
     uint32_t PayloadAt = 0;
     uint32_t PayloadBytes = 0;
     bool Stamp = false;
+    bool LinkSec = false;
     uint16_t Tag = 0;
 };
 
@@ -210,7 +213,9 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
         Cell(function, VIRTUAL_SENT_BYTES) += frame.size() + MACHINE_CHECK_SEQUENCE_BYTES;
     }
     if (TrafficOf(port).FrameLeaves) TrafficOf(port).FrameLeaves(port, frame, order.Stamp);
+    TrafficOf(port).ProtectedFrame = order.LinkSec;
     SendFrame(port, frame, damaged);
+    TrafficOf(port).ProtectedFrame = false;
 }
 
 void SendPacket(FUNCTION& function, QUEUE& queue) {
@@ -220,8 +225,10 @@ void SendPacket(FUNCTION& function, QUEUE& queue) {
         order.Tag = TAG.Of(data);
     } else if (HasExtendedDescriptors(function) && KIND.Of(data) == EXTENDED_DATA) {
         order = ExtendedOrder(data, queue.Context);
+        order.LinkSec = EXTENDED_LINKSEC.Of(data);
     } else if (HasAdvancedDescriptors(function) && KIND.Of(data) == ADVANCED_DATA) {
         order = AdvancedOrder(data, queue.Context);
+        order.LinkSec = ADVANCED_LINKSEC.Of(data);
         const bool is_whole = !order.Segment && queue.Pieces == 1;
         if (is_whole && order.PayloadBytes != queue.Packet.size()) return;
     } else {

@@ -1,5 +1,5 @@
 // The tests of offloads and receive filters, through their entry points: on the 40 GbE adapter, and
-// on a 10 GbE one for what that lacks.
+// on other families for what that lacks.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -64,6 +64,8 @@ constexpr FEATURE_TEST kTests[] = {
     {"NvgreOffload", "brenq", TULM_TEST_NVGRE_OFFLOAD, 200},
     {"VxlanOffload", "brenq", TULM_TEST_VXLAN_OFFLOAD, 200},
     {"LinkSec", "lorvex", TULM_TEST_LINKSEC, 100},
+    {"LinkSecOfK366", "dovra device=0x46C0", TULM_TEST_LINKSEC, 100},
+    {"LinkSecOfQxv10", "dovra device=0x4540", TULM_TEST_LINKSEC, 100},
     {"TimeSync", "lorvex", TULM_TEST_TIME_SYNC, 256},
     {"WakeUp", "lorvex", TULM_TEST_WAKE_UP_FILTERS, 3, VEK_ALLOCATION_FAILED},
 };

@@ -7,7 +7,14 @@
 #include "engine/stations.h"
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
+#include "generic/address_filters.h"
+#include "generic/checksum_offload.h"
 #include "generic/flash_security.h"
+#include "generic/rss.h"
+#include "generic/sctp_crc.h"
+#include "generic/time_stamps.h"
+#include "generic/vlan.h"
+#include "generic/wake_up.h"
 #include "module0/diagnostics/k30x_loopback_tests.h"
 #include "module0/diagnostics/k30x_test_list.h"
 #include "module0/link/k30x_link_modes.h"
@@ -141,6 +148,23 @@ void FillLoopbackTests(VEK_MAC_TYPE index, bool copper, TABLE* table) {
     table->TestExternalLoopback = _TulmK30xTestExternalLoopback;
 }
 
+void FillOffloadAndFilterTests(VEK_MAC_TYPE index, TABLE* table) {
+    table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
+    table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
+    table->TestLinkSec = _TulmGenericTestLinkSec;
+    table->TestTimeSync = _TulmGenericTestTimeSync;
+    table->TestRxFilters = _TulmGenericTestRxFilters;
+    if (index >= K30X_K361) {
+        table->TestVlan =
+            K30xIsChipset(index) ? _TulmGenericTestVlanStripping : _TulmGenericTestVlan;
+    }
+    if (index < K30X_K330) return;
+    table->TestWakeUpFilters = TulmTestWakeUpFilters;
+    table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
+    table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
+    table->TestRssOffload = _TulmGenericTestRssOffload;
+}
+
 void FillHardwareTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
     const VEK_MAC_TYPE index = K30xIndexOf(adapter);
     table->TestFifo = _TulmGenericTestFifo;
@@ -164,6 +188,7 @@ VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     FillSmallOperations(table);
     FillPacketTests(adapter->VekHandle, table);
     FillLoopbackTests(index, copper, table);
+    FillOffloadAndFilterTests(index, table);
     FillHardwareTests(adapter, table);
     return VEK_SUCCESS;
 }

@@ -137,7 +137,10 @@ void _TulmDetermineAndRunTxRxCallback(TULM_ADAPTER_NODE* adapter) {
 
 bool _TulmCheckForValidLinkState(TULM_ADAPTER_NODE* adapter) {
     VEK_LINK_STATE& link = adapter->LinkState;
-    if (VekGetLinkState(adapter->VekHandle, &link) != VEK_SUCCESS) link = {};
+    // Some families answer "no link" in a loopback, and name the loopback all the same.
+    VEK_LINK_STATE read{};
+    const VEK_STATUS status = VekGetLinkState(adapter->VekHandle, &read);
+    link = status == VEK_SUCCESS || status == VEK_NO_LINK ? read : VEK_LINK_STATE{};
     const bool valid = link.LinkEstablished == 1 || IsInternalLoopback(link.LoopbackMode);
     VekDebugPrint(
         VEK_TRACE_LOOPBACK,

@@ -70,6 +70,13 @@ void MachineSendFrame(MACHINE_DEVICE* device, MACHINE_FRAME frame) {
     MachineInjectFrame(port.Peer, damaged);
 }
 
+bool MachinePassLoopback(MACHINE_DEVICE* device, std::span<uint8_t> frame) {
+    const PORT port = WithPort(device, CountFrame);
+    if (port.UntilCorruption == 1 && port.CorruptByte < frame.size())
+        frame[port.CorruptByte] ^= 0xFF;
+    return port.UntilDrop != 1;
+}
+
 void MachineConnect(MACHINE_DEVICE* first, MACHINE_DEVICE* second) {
     MachineDisconnect(first);
     MachineDisconnect(second);

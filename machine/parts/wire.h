@@ -16,6 +16,9 @@ void MachineAddPort(MACHINE_DEVICE* device,
 MACHINE_DEVICE* MachinePeer(const MACHINE_DEVICE* device);
 // Without a peer that has power the frame is lost. The caller holds no lock that a `receive` takes.
 void MachineSendFrame(MACHINE_DEVICE* device, MACHINE_FRAME frame);
+// For a frame, without check sequence, in a loopback inside the function: a test can lose or damage
+// it as on the wire. False: it is lost.
+bool MachinePassLoopback(MACHINE_DEVICE* device, std::span<uint8_t> frame);
 
 // ---- For tests
 

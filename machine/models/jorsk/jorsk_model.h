@@ -64,6 +64,14 @@ struct JORSK_MODEL_FLASH {
 };
 JORSK_MODEL_FLASH& JorskModelFlash(MACHINE_DEVICE* device);
 
+// ---- MSI-X vectors, by their numbers
+
+struct JORSK_MODEL_VECTOR_DEFECTS {
+    uint32_t Dead = UINT32_MAX;
+    uint32_t Unmaskable = UINT32_MAX;
+};
+JORSK_MODEL_VECTOR_DEFECTS& JorskModelVectorDefects(MACHINE_DEVICE* device);
+
 // ---- Queues
 
 // From now on the transmit queue writes its head to this bus address too.

@@ -22,6 +22,8 @@ constexpr uint32_t VECTOR_ADDRESS_HIGH = Word(1);
 constexpr uint32_t VECTOR_DATA = Word(2);
 constexpr uint32_t VECTOR_CONTROL = Word(3);
 constexpr uint32_t VECTOR_MASKED = Bit(0);
+constexpr uint32_t VECTOR_CHOICE = Word(0x1'2000);
+constexpr uint32_t VECTOR_CHOSEN = Bit(10);
 constexpr uint32_t TRIGGERS = Word(0x1'2400);
 constexpr uint32_t TRIGGER_SEND = 0x9000'0000;
 
@@ -40,12 +42,17 @@ void WriteDmaControl(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 void WriteTrigger(FUNCTION& function, uint32_t offset, uint32_t value) {
-    const uint32_t entry = VECTOR_TABLE + (offset - TRIGGERS) / 4 * VECTOR_STRIDE;
+    const uint32_t vector = (offset - TRIGGERS) / 4;
+    const uint32_t entry = VECTOR_TABLE + vector * VECTOR_STRIDE;
+    const auto& defects = function.State.Of<JORSK_MODEL_VECTOR_DEFECTS>();
     if ((value & TRIGGER_SEND) != TRIGGER_SEND || !IsMsixEnabled(function)) return;
-    if (Cell(function, entry + VECTOR_CONTROL) & VECTOR_MASKED) return;
+    if (Cell(function, VECTOR_CHOICE) != (vector | VECTOR_CHOSEN) || vector == defects.Dead) return;
+    if ((Cell(function, entry + VECTOR_CONTROL) & VECTOR_MASKED) && vector != defects.Unmaskable)
+        return;
     const uint64_t high = Cell(function, entry + VECTOR_ADDRESS_HIGH);
+    const uint64_t address = high << 32 | Cell(function, entry);
     const uint32_t data = Cell(function, entry + VECTOR_DATA);
-    MachineDmaWrite(function.Device, high << 32 | Cell(function, entry), &data, sizeof data);
+    if (address != 0) MachineDmaWrite(function.Device, address, &data, sizeof data);
 }
 
 constexpr REGISTER FaultSource(uint32_t group) {
@@ -103,3 +110,7 @@ extern const TOPIC kPhysicalFunctionTopic = {
 };
 
 }  // namespace jorsk_model
+
+JORSK_MODEL_VECTOR_DEFECTS& JorskModelVectorDefects(MACHINE_DEVICE* device) {
+    return kit::ENTRY(device).Function.State.Of<JORSK_MODEL_VECTOR_DEFECTS>();
+}

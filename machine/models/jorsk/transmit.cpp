@@ -4,6 +4,7 @@
 
 #include "machine/models/jorsk/controller.h"
 #include "machine/parts/segmentation.h"
+#include "machine/parts/wire.h"
 
 namespace jorsk_model {
 namespace {
@@ -62,6 +63,7 @@ void SendFrame(FUNCTION& function, uint32_t queue, const uint64_t* descriptor,
     }
     CountFrame(function, queue + PACKETS_SENT, queue + BYTES_SENT, frame.size());
     if ((Cell(function, EXTENDED_CONTROL) & EXTENDED_CONTROL_LOOPBACK) == 0) return;
+    if (!MachinePassLoopback(function.Device, frame)) return;
     Receive(function, BITS{15, 0}.Of(Cell(function, queue + SOURCE_PORT)), std::move(frame));
 }
 

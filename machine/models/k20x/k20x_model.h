@@ -28,6 +28,13 @@ const K20X_MODEL_SET_UP& K20xModelSetUp(MACHINE_DEVICE* device);
 // which runs that command unless a reset has come since. True: one was stuck.
 bool K20xModelStickAtCommand(MACHINE_DEVICE* device, uint32_t n);
 
+// What the self test, which revisions below 8 lack, will answer.
+struct K20X_MODEL_SELF_TEST {
+    uint32_t RomSignature = 1;
+    uint32_t FailuresLeft = 0;
+};
+K20X_MODEL_SELF_TEST& K20xModelSelfTest(MACHINE_DEVICE* device);
+
 MACHINE_MDIO_PHY& K20xModelPhy(MACHINE_DEVICE* device);
 // What the cable tester of a yal PHY reads, one after the other, on the first (0) or the second
 // pair; the last reading stays. Bits 8:0 are the distance, bit 9 is open and bit 10 short.

@@ -28,6 +28,13 @@ constexpr uint32_t PORT = 0x08;
 constexpr BITS PORT_ORDER = {1, 0};
 constexpr uint32_t SOFTWARE_RESET = 0;
 constexpr uint32_t SELF_TEST = 1;
+constexpr uint32_t SELF_TEST_UNALIGNED = 0xF;
+constexpr uint32_t SELF_TEST_FAILED = Bit(12);
+constexpr uint32_t FIRST_REVISION_WITH_SELF_TEST = 8;
+
+constexpr uint32_t GENERAL = 0x1C;  // a byte of controls, then one that tells what the chip has
+constexpr BITS GENERAL_MEDIA = {13, 12};
+constexpr uint32_t GENERAL_SECURITY_ENGINE = Bit(11);
 
 constexpr uint32_t HEADER_BYTES = 16;
 constexpr BYTES BLOCK_STATUS = {0, 2};
@@ -123,8 +130,10 @@ void Transmit(FUNCTION& function, uint32_t block, const uint8_t* header) {
     if (!MachineDmaRead(function.Device, block + HEADER_BYTES, frame.data(), frame.size())) return;
     UnitsOf(function).Counters[SENT]++;
     const uint32_t loopback = LoopbackOf(function);
-    if (loopback == LOOP_IN_MAC || (loopback == LOOP_IN_PHY && IsPhyLooped(function)))
-        return Receive(function, frame);
+    if (loopback == LOOP_IN_MAC || (loopback == LOOP_IN_PHY && IsPhyLooped(function))) {
+        if (MachinePassLoopback(function.Device, frame)) Receive(function, frame);
+        return;
+    }
     if (IsOnWire(function)) MachineSendFrame(function.Device, MachineWithCheckSequence(frame));
 }
 
@@ -223,13 +232,17 @@ void WritePort(FUNCTION& function, uint32_t offset, uint32_t value) {
     function.State.Of<KEPT>().StuckCommand = 0;
     if (value == SOFTWARE_RESET) units = {};
     if (PORT_ORDER.Of(value) != SELF_TEST) return;
-    constexpr uint32_t kPassed[] = {1, 0};
-    MachineDmaWrite(function.Device, value - SELF_TEST, kPassed, sizeof kPassed);
+    if (function.Device->Identity.Revision < FIRST_REVISION_WITH_SELF_TEST) return;
+    K20X_MODEL_SELF_TEST& test = function.State.Of<K20X_MODEL_SELF_TEST>();
+    const uint32_t answer[] = {test.RomSignature, test.FailuresLeft != 0 ? SELF_TEST_FAILED : 0};
+    if (test.FailuresLeft != 0) test.FailuresLeft--;
+    MachineDmaWrite(function.Device, value & ~SELF_TEST_UNALIGNED, answer, sizeof answer);
 }
 
 constexpr REGISTER kRegisters[] = {
     {.Offset = CONTROL, .Read = ReadControl, .Write = WriteControl},
     {.Offset = PORT, .Write = WritePort},
+    {.Offset = GENERAL, .ReadOnly = GENERAL_MEDIA.Mask() | GENERAL_SECURITY_ENGINE},
 };
 
 bool Create(FUNCTION& function) {
@@ -240,6 +253,10 @@ bool Create(FUNCTION& function) {
 void Reset(FUNCTION& function, RESET kind) {
     UnitsOf(function) = {};
     function.State.Of<KEPT>() = {};
+    const uint32_t revision = function.Device->Identity.Revision;
+    const bool has_engine = revision == 9 || revision >= 12;
+    Cell(function, GENERAL) =
+        has_engine ? GENERAL_MEDIA.With(3) | GENERAL_SECURITY_ENGINE : GENERAL_MEDIA.With(2);
 }
 
 }  // namespace
@@ -252,6 +269,10 @@ using namespace k20x_model;
 
 const K20X_MODEL_SET_UP& K20xModelSetUp(MACHINE_DEVICE* device) {
     return UnitsOf(ENTRY(device).Function).SetUp;
+}
+
+K20X_MODEL_SELF_TEST& K20xModelSelfTest(MACHINE_DEVICE* device) {
+    return ENTRY(device).Function.State.Of<K20X_MODEL_SELF_TEST>();
 }
 
 bool K20xModelStickAtCommand(MACHINE_DEVICE* device, uint32_t n) {

@@ -277,7 +277,10 @@ void Send(FUNCTION& function, const uint64_t* entry) {
     Count(function, FRAMES_SENT, 1);
     Count(function, BYTES_SENT, length);
     if (SEND_COMPLETION.Of(entry)) CompletePacket(function, COMPLETION_TRANSMIT | length);
-    if (IsLoopedBack(function)) return Receive(function, frame);
+    if (IsLoopedBack(function)) {
+        if (MachinePassLoopback(function.Device, frame)) Receive(function, frame);
+        return;
+    }
     MachineSendFrame(function.Device, MachineWithCheckSequence(frame));
 }
 

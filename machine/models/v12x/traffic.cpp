@@ -20,6 +20,10 @@ constexpr UNIT kTransmit = {0x600, 0x608, 0x60C, 0x610, 0x618, 0x620};
 constexpr uint32_t UNIT_ON = Bit(1);
 constexpr uint32_t STORES_BAD_FRAMES = Bit(2);
 
+constexpr uint32_t LOW_WATER = 0x108;
+constexpr uint32_t HIGH_WATER = 0x110;
+constexpr uint32_t RECEIVE_DELAY = 0x138;
+
 constexpr uint32_t DESCRIPTOR_BYTES = 16;
 constexpr uint32_t BUFFER_BYTES = 0x4000;
 constexpr BITS BUFFER = {63, 0};
@@ -79,7 +83,10 @@ void Send(FUNCTION& function, uint64_t address, uint32_t length) {
     std::vector<uint8_t> frame(length);
     if (length == 0 || !MachineDmaRead(function.Device, address, frame.data(), length)) return;
     Cell(function, FRAMES_SENT)++;
-    if (IsLoopedBack(function)) return Receive(function, frame);
+    if (IsLoopedBack(function)) {
+        if (MachinePassLoopback(function.Device, frame)) Receive(function, frame);
+        return;
+    }
     if (HasLink(function)) MachineSendFrame(function.Device, MachineWithCheckSequence(frame));
 }
 
@@ -102,8 +109,22 @@ constexpr REGISTER Counters(uint32_t first, uint32_t count, uint32_t stride) {
             .ClearOnRead = ALL_BITS};
 }
 
+constexpr REGISTER Keeps(uint32_t offset, uint32_t bits) {
+    return {.Offset = offset, .ReadOnly = ~bits};
+}
+
 constexpr REGISTER kRegisters[] = {
-    {.Offset = kTransmit.Tail, .Write = WriteTail},
+    Keeps(kReceive.BaseLow, 0xFFFF'FFF0),
+    Keeps(kReceive.Length, 0xF'FF80),
+    Keeps(kReceive.Head, 0xFFFF),
+    Keeps(kReceive.Tail, 0xFFFF),
+    Keeps(RECEIVE_DELAY, 0xFFFF),
+    Keeps(LOW_WATER, 0x8000'FFF8),
+    Keeps(HIGH_WATER, 0xFFF8),
+    Keeps(kTransmit.BaseLow, 0xFFFF'FFF0),
+    Keeps(kTransmit.Length, 0xF'FF80),
+    Keeps(kTransmit.Head, 0xFFFF),
+    {.Offset = kTransmit.Tail, .ReadOnly = 0xFFFF'0000, .Write = WriteTail},
     Counters(0x2000, 18, 4),
     Counters(0x2048, 8, 8),
     Counters(0x2100, 18, 4),

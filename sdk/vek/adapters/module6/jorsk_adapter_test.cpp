@@ -143,6 +143,7 @@ TEST(JorskRegisters, AVectorSendsItsMessageUnlessMasked) {
     bench.SetRegister(0x11000 + 4 * 9, static_cast<uint32_t>(physical));
     bench.SetRegister(0x11001 + 4 * 9, static_cast<uint32_t>(physical >> 32));
     bench.SetRegister(0x11002 + 4 * 9, 77);
+    bench.SetRegister(0x12000, 0x400 + 9);
     for (const uint32_t arrives : {0u, 77u}) {
         EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 0x12400 + 9, 0x9000'0000), VEK_SUCCESS);
         EXPECT_EQ(*word, arrives);

@@ -42,6 +42,8 @@ constexpr struct {
     {TULM_LINK_TEST_FAILED, "Link test failed"},
     {TULM_SENDER_TEST_FAILED, "Sender test failed"},
     {TULM_FIFO_TEST_FAILED, "FIFO test failed"},
+    {TULM_IP_SECURITY_TEST_FAILED, "IP Security Test Failed"},
+    {TULM_NO_MODEM, "Adapter has no modem"},
     {TULM_TEST_NOT_SUPPORTED, "This test or feature is not supported"},
     {TULM_FLASH_TEST_FAILED, "The flash test failed"},
     {TULM_SCRIPT_SYNTAX_ERROR, "The script had a syntax error."},

@@ -9,5 +9,9 @@ void _TulmClearFunctionTable(TULM_ADAPTER_NODE* adapter);
 
 // The fills, each in its family's folder `diagnostics`.
 TULM_ADAPTER_OPERATION _TulmK30xInitializeFunctionTable;
+TULM_ADAPTER_OPERATION _TulmK20xInitializeFunctionTable;
+TULM_ADAPTER_OPERATION _TulmV12xInitializeFunctionTable;
 TULM_ADAPTER_OPERATION _TulmLorvexInitializeFunctionTable;
+TULM_ADAPTER_OPERATION _TulmMoxelInitializeFunctionTable;
 TULM_ADAPTER_OPERATION _TulmBrenqInitializeFunctionTable;
+TULM_ADAPTER_OPERATION _TulmJorskInitializeFunctionTable;

@@ -173,6 +173,17 @@ VEK_STATUS _TulmRunLoopbackEngine(const TULM_LOOPBACK_ENGINE& engine, TULM_ADAPT
     return _TulmRequirePacketsSent(adapter, status, engine.Name);
 }
 
+VEK_STATUS _TulmRunLoopbackOnce(const char* name, TULM_ADAPTER_NODE* adapter,
+                                TULM_TXRX_PARAMETERS* parameters, uint16_t data_length,
+                                const uint8_t* data, TULM_STOP_WORD* stop) {
+    EnableUnits(adapter);
+    const VEK_STATUS status = _TulmGenericTestTransmitAndReceiveLockStep(
+        adapter, parameters, adapter->MacAddress, data_length, data, stop);
+    VekDelayMilliseconds(kDrainMs);
+    _TulmDisableUnits(adapter);
+    return _TulmRequirePacketsSent(adapter, status, name);
+}
+
 void _TulmEndLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     settings->LoopbackMode = TULM_LOOPBACK_NONE;
     ApplyLinkSettings(adapter, settings);
@@ -227,19 +238,22 @@ VEK_STATUS _TulmRunExternalLoopback(TULM_ADAPTER_NODE* adapter, TULM_EXTERNAL_LO
     (void)TulmClearAdapterStatistics(adapter);
     const VEK_STATUS status = ExchangeThroughPlug(adapter, &run, word);
     _TulmEndLoopback(adapter, &kept);
+    return _TulmReportExternalLoopback(status, run.Megabits, text, word);
+}
 
-    if (IsStopped(word)) {
+VEK_STATUS _TulmReportExternalLoopback(VEK_STATUS status, uint32_t megabits, char* text,
+                                       const TULM_STOP_WORD* stop) {
+    if (IsStopped(stop)) {
         _TulmAppendText(text, "External Loopback Test cancelled by user during %dMbps test.\n",
-                        run.Megabits);
+                        megabits);
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "ExternalLoopback @ %dMbps cancelled by user.\n",
-                      run.Megabits);
+                      megabits);
         return _TulmMakeStatus(TULM_OPERATOR_TERMINATION);
     }
     if (status == VEK_SUCCESS) return status;
-    _TulmAppendText(text, "External Loopback Test failed loopback at %dMbps.\n", run.Megabits);
+    _TulmAppendText(text, "External Loopback Test failed loopback at %dMbps.\n", megabits);
     return VekTraceFailure(status, TULM_TRACE_TEST_ERROR,
-                           "ExternalLoopback - %dMbps loopback failed. %08X\n", run.Megabits,
-                           status);
+                           "ExternalLoopback - %dMbps loopback failed. %08X\n", megabits, status);
 }
 
 void _TulmAppendText(char* text, const char* format, ...) {

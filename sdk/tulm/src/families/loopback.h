@@ -9,7 +9,8 @@
 
 // ---- The engine
 
-constexpr uint32_t TULM_LOOPBACK_BATCH = 5000;  // packets
+constexpr uint32_t TULM_ANY_FORCED_SPEED = 0x8000;  // in link settings: names no speed
+constexpr uint32_t TULM_LOOPBACK_BATCH = 5000;      // packets
 
 struct TULM_LOOPBACK_ENGINE {
     const char* Name;             // in traces
@@ -40,6 +41,12 @@ void _TulmDisableUnits(const TULM_ADAPTER_NODE* adapter);
 // "<prefix><separator>Zero packets sent".
 VEK_STATUS _TulmRequirePacketsSent(const TULM_ADAPTER_NODE* adapter, VEK_STATUS status,
                                    const char* prefix, const char* separator = ": ");
+
+// The engine of the older families, once their loopback stands: a single run to the adapter's own
+// address, with the units on for as long. `name` is for the trace.
+VEK_STATUS _TulmRunLoopbackOnce(const char* name, TULM_ADAPTER_NODE* adapter,
+                                TULM_TXRX_PARAMETERS* parameters, uint16_t data_length,
+                                const uint8_t* data, TULM_STOP_WORD* stop);
 
 // ---- The frame
 
@@ -98,6 +105,10 @@ struct TULM_EXTERNAL_LOOPBACK_RUN {
 // stopped with its earlier link settings. `text` and `stop` may be null.
 VEK_STATUS _TulmRunExternalLoopback(TULM_ADAPTER_NODE* adapter, TULM_EXTERNAL_LOOPBACK_RUN run,
                                     char* text, TULM_STOP_WORD* stop);
+
+// Its end: the line for a failure or a stop. Returns `status`, or TULM_OPERATOR_TERMINATION.
+VEK_STATUS _TulmReportExternalLoopback(VEK_STATUS status, uint32_t megabits, char* text,
+                                       const TULM_STOP_WORD* stop);
 
 // Appends to a text of TULM_TEST_TEXT_SIZE bytes as much as fits. Nothing happens for null.
 __attribute__((format(gnu_printf, 2, 3))) void _TulmAppendText(char* text, const char* format, ...);

@@ -29,8 +29,11 @@ struct VEK_K20X_CONFIG_BYTE_MAP {
 };
 
 // Places in Statistics, whose first 16 are the controller's counters.
+constexpr uint32_t K20X_FRAMES_SENT = 0;
+constexpr uint32_t K20X_FRAMES_RECEIVED = 9;
 constexpr uint32_t K20X_CRC_ERRORS = 10;
 constexpr uint32_t K20X_ALIGNMENT_ERRORS = 11;
+constexpr uint32_t K20X_OVERRUNS = 13;
 constexpr uint32_t K20X_BYTES_SENT = 21;
 constexpr uint32_t K20X_BYTES_RECEIVED = 22;
 

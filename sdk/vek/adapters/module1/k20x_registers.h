@@ -28,12 +28,14 @@ enum VEK_K20X_UNIT_COMMAND : uint8_t {
 };
 
 constexpr uint32_t K20X_INTERRUPT_MASK = 0x03;
+constexpr BIT_FIELD K20X_RAISE_INTERRUPT = Bits(1, 1);
 constexpr BIT_FIELD K20X_MASK_ALL = Bits(0, 0);
 
 constexpr uint32_t K20X_POINTER = 0x04;  // 32 bits: a command's operand
 
 constexpr uint32_t K20X_PORT = 0x08;  // 32 bits
 constexpr uint32_t K20X_SOFTWARE_RESET = 0;
+constexpr uint32_t K20X_SELF_TEST = 1;  // added to the address for its result
 constexpr uint32_t K20X_SELECTIVE_RESET = 2;
 
 constexpr uint32_t K20X_FLASH_CONTROL = 0x0C;
@@ -61,6 +63,8 @@ constexpr BIT_FIELD K20X_GENERAL_CONTROL_BIT_2 = Bits(2, 2);
 
 constexpr uint32_t K20X_GENERAL_STATUS = 0x1D;
 constexpr BIT_FIELD K20X_GENERAL_STATUS_BIT_6 = Bits(6, 6);
+constexpr BIT_FIELD K20X_MEDIA_SELECT = Bits(5, 4);
+constexpr BIT_FIELD K20X_SECURITY_ENGINE = Bits(3, 3);
 
 // ---- Bytes of the configure command
 

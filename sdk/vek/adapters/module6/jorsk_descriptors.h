@@ -40,6 +40,8 @@ static_assert(sizeof(VEK_JORSK_RX_DESCRIPTOR) == 32);
 constexpr BIT_FIELD JORSK_RX_KIND_RSS = Bits(3, 0);        // 0: not hashed
 constexpr BIT_FIELD JORSK_RX_HEADER_SMALL = Bits(15, 15);  // the header is the whole packet
 constexpr BIT_FIELD JORSK_RX_HEADER_LENGTH = Bits(14, 5);
+constexpr BIT_FIELD JORSK_RX_STATUS_SUMS_WRONG = Bits(15, 14);
+constexpr BIT_FIELD JORSK_RX_STATUS_SUMS_CHECKED = Bits(4, 3);
 constexpr BIT_FIELD JORSK_RX_STATUS_LAST = Bits(1, 1);  // of its packet
 constexpr BIT_FIELD JORSK_RX_STATUS_DONE = Bits(0, 0);
 

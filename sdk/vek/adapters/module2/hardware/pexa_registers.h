@@ -38,6 +38,7 @@ constexpr uint32_t PEXA_FRAME_LIMIT = 0x20;
 
 constexpr uint32_t PEXA_INTERRUPT_CAUSE = 0x80;  // cleared by reading
 constexpr BIT_FIELD PEXA_CAUSE_LINK_CHANGE = Bits(2, 2);
+constexpr uint32_t PEXA_INTERRUPT_CAUSE_SET = 0x88;
 constexpr uint32_t PEXA_INTERRUPT_UNMASK = 0x90;
 constexpr uint32_t PEXA_INTERRUPT_MASK = 0x98;
 constexpr uint32_t PEXA_ALL_INTERRUPTS = 0xFFFF'FFFF;

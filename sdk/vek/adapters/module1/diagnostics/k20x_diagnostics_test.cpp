@@ -1,0 +1,183 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "families/listed_tests_fixture.h"
+#include "machine/models/k20x/k20x_model.h"
+#include "module1/diagnostics/k20x_tests.h"
+#include "module1/k20x_adapter.h"
+#include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
+
+namespace {
+
+constexpr uint32_t kPort = 0x08;
+
+void BreakInterrupt(LISTED_TESTS_BENCH& bench) { ModelForceBits(bench.Device, 0, 0xFF00, 0); }
+
+TEST(K20xDiagnostics, AHealthyAdapterPassesItsWholeList) {
+    LISTED_TESTS_BENCH bench("k20x revision=12");
+    K20xModelSetWord(bench.Device, 10, 0x0001);
+    EXPECT_EQ(bench.Listed(), (TEST_IDS{1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 17}));
+    EXPECT_EQ(bench.RunWholeList(), "");
+    EXPECT_EQ(bench.Counts(), "10000 10000 10000 0");
+}
+
+TEST(K20xDiagnostics, AShortListGetsTheFullCount) {
+    LISTED_TESTS_BENCH bench("k20x revision=16");
+    EXPECT_EQ(bench.Listed(), (TEST_IDS{1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 13, 17}));
+    TEST_IDS tests(5);
+    uint32_t count = 5;
+    EXPECT_EQ(bench.Adapter->Functions.GetSupportedTests(bench.Adapter, &count, tests.data()),
+              VEK_SUCCESS);
+    EXPECT_EQ(count, 12u);
+    EXPECT_EQ(tests, (TEST_IDS{1, 3, 4, 12, 6}));
+}
+
+TEST(K20xDiagnostics, FindsDefects) {
+    using BENCH = LISTED_TESTS_BENCH;
+    const LISTED_DEFECT defects[] = {
+        {"a changed EEPROM word", [](BENCH& b) { K20xModelEeprom(b.Device).Bytes[40] ^= 1; },
+         TULM_TEST_EEPROM, TULM_EEPROM_TEST_FAILED},
+        {"no modem", [](BENCH& b) { K20xModelSetWord(b.Device, 10, 0xFFFE); }, TULM_TEST_MODEM,
+         TULM_NO_MODEM, "Adapter has no modem"},
+        {"a self test that always fails",
+         [](BENCH& b) { K20xModelSelfTest(b.Device).FailuresLeft = 100; }, TULM_TEST_REGISTERS,
+         TULM_REGISTER_TEST_FAILED},
+        {"one that passes at the last attempt",
+         [](BENCH& b) { K20xModelSelfTest(b.Device).FailuresLeft = 99; }, TULM_TEST_REGISTERS,
+         VEK_SUCCESS},
+        {"no ROM signature", [](BENCH& b) { K20xModelSelfTest(b.Device).RomSignature = 0; },
+         TULM_TEST_REGISTERS, TULM_REGISTER_TEST_FAILED},
+        {"no interrupt", BreakInterrupt, TULM_TEST_INTERRUPT, TULM_INTERRUPT_TEST_FAILED,
+         "Interrupt has not been registered by the adapter\n"},
+        {"a frame damaged in the MAC", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 80); },
+         TULM_TEST_MAC_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
+        {"a frame damaged in the PHY", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 80); },
+         TULM_TEST_PHY_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
+        {"no cable", [](BENCH& b) { K20xModelPlugCable(b.Device, false); }, TULM_TEST_LINK,
+         TULM_LINK_TEST_FAILED},
+        {"no cable for the plug", [](BENCH& b) { K20xModelPlugCable(b.Device, false); },
+         TULM_TEST_EXTERNAL_LOOPBACK, VEK_INVALID_PARAMETER, "",
+         "External Loopback Test failed loopback at 10Mbps.\n"},
+        {"no plug, and 100 Mb/s only",
+         [](BENCH& b) {
+             MachineDisconnect(b.Device);
+             b.PlugCounts.At10Mbps = 0;
+         },
+         TULM_TEST_EXTERNAL_LOOPBACK, TULM_PACKET_NOT_RECEIVED, "Extlb returns c86b7014\n",
+         "External Loopback Test failed loopback at 100Mbps.\n"},
+        {"a frame lost in the first attempt", [](BENCH& b) { MachineDropFrame(b.Device, 7); },
+         TULM_TEST_EXTERNAL_LOOPBACK, VEK_SUCCESS},
+        {"nothing to run", [](BENCH& b) { b.PlugCounts = {0, 0, 5, 0, 5, 5}; },
+         TULM_TEST_EXTERNAL_LOOPBACK, VEK_INVALID_PARAMETER, "Incorrect number of packets"},
+        {"a stop", [](BENCH& b) { b.StopWhen([] { return true; }); }, TULM_TEST_EXTERNAL_LOOPBACK,
+         TULM_OPERATOR_TERMINATION, "",
+         "External Loopback Test cancelled by user during 10Mbps test.\n"},
+    };
+    EXPECT_EQ(FirstDefectMissed("k20x", defects), "");
+}
+
+TEST(K20xDiagnostics, ThePhyDecidesWhereFramesLoop) {
+    struct {
+        const char* Settings;
+        uint32_t Default;
+        uint8_t LoopbackPlace;
+    } const cases[] = {
+        {"", TULM_LOOPBACK_PHY, 3},
+        {"phy=0x00154061", TULM_LOOPBACK_MAC, 1},
+        {"phy=0x004DD061", TULM_LOOPBACK_MAC, 1},
+        {"subvendor=0x0E11 subsystem=0xB0E1", TULM_LOOPBACK_TRANSCEIVER, 3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Settings);
+        LISTED_TESTS_BENCH bench(std::string("k20x ") + c.Settings);
+        EXPECT_EQ(bench.Adapter->DefaultLoopbackMode, c.Default);
+        K20xModelPlugCable(bench.Device, false);
+        uint8_t place = 0;
+        bench.StopWhen([&] {
+            place = K20xModelSetUp(bench.Device).Configuration[10] >> 6;
+            return bench.Adapter->Statistics.PacketsReceived != 0;
+        });
+        EXPECT_EQ(bench.Run(TULM_TEST_PHY_LOOPBACK), VEK_SUCCESS);
+        EXPECT_EQ(place, c.LoopbackPlace);
+        EXPECT_EQ(K20xModelPhy(bench.Device).Registers[0] & 0x4000, 0);
+        EXPECT_FALSE(K20xOf(bench.Handle)->AdapterStarted);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[10] >> 6, 0);
+    }
+}
+
+TEST(K20xDiagnostics, APlugIsTestedAtTheForcedSpeed) {
+    for (const auto& [counts, control] :
+         {std::pair{TULM_EXTERNAL_LOOPBACK_COUNTS{500, 0, 0, 0, 0, 0}, 0x0100},
+          {{0, 500, 0, 0, 0, 0}, 0x2100}}) {
+        LISTED_TESTS_BENCH bench("k20x phy=0x00154061");
+        bench.PlugCounts = counts;
+        uint16_t seen = 0;
+        bench.OnProgress([&] { seen = K20xModelPhy(bench.Device).Registers[0]; });
+        EXPECT_EQ(bench.Run(TULM_TEST_EXTERNAL_LOOPBACK), VEK_SUCCESS);
+        EXPECT_EQ(seen & 0x7100, control);
+        EXPECT_EQ(bench.Counts(), "500 500 500 0");
+    }
+}
+
+TEST(K20xDiagnostics, ALoopbackChangesTheCallersSettingsAndIsCounted) {
+    LISTED_TESTS_BENCH bench("k20x");
+    TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+    parameters.UseTulmHardwareStats = true;
+    VEK_LINK_SETTINGS settings{};
+    EXPECT_EQ(TulmTestPhyLoopback(bench.Adapter, &parameters, &settings, 0, nullptr, &bench.Stop),
+              VEK_SUCCESS);
+    EXPECT_EQ(settings.ForcedSpeedDuplex, 0x8000u);
+    EXPECT_EQ(settings.LoopbackMode, 0u);
+    EXPECT_EQ(bench.Counts(), "20 20 20 0");
+
+    uint64_t sent = 0, received = 0;
+    EXPECT_EQ(TulmGetTransmittedByteCount(bench.Adapter, &sent), VEK_SUCCESS);
+    EXPECT_EQ(TulmGetReceivedByteCount(bench.Adapter, &received), VEK_SUCCESS);
+    EXPECT_EQ(sent, 1900u);  // a frame counts when its block is taken back
+    EXPECT_EQ(received, 2000u);
+    K20xOf(bench.Handle)->Statistics[10] = 3;
+    K20xOf(bench.Handle)->Statistics[13] = 4;
+    TULM_IEEE_STATISTICS summary{};
+    EXPECT_EQ(TulmGetIeeeStatistics(bench.Adapter, &summary), VEK_ADAPTER_START_REQUIRED);
+    EXPECT_EQ(std::tuple(summary.GoodPacketsReceived, summary.CrcErrors, summary.MissedPackets),
+              std::tuple(20u, 3u, 4u));
+}
+
+TEST(K20xDiagnostics, TheSelfTestBeginsWithRevision8) {
+    for (const auto& [revision, self_tests] : {std::pair{"7", 0}, {"8", 1}, {"9", 1}}) {
+        LISTED_TESTS_BENCH bench(std::string("k20x revision=") + revision);
+        MachineClearLog();
+        EXPECT_EQ(bench.Run(TULM_TEST_REGISTERS), VEK_SUCCESS);
+        EXPECT_EQ(std::ranges::count_if(LoggedWritesTo(kPort), [](uint32_t v) { return v & 1; }),
+                  self_tests);
+    }
+}
+
+TEST(K20xDiagnostics, OnlyThePropagationTestUnmasksItsInterrupt) {
+    LISTED_TESTS_BENCH bench("k20x");
+    ASSERT_EQ(VekInitializeInterrupts(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(_TulmK20xTestInterruptRegistration(bench.Adapter));
+    EXPECT_FALSE(VekHasInterruptOccurred(bench.Handle));
+    ASSERT_EQ(VekUninitializeInterrupts(bench.Handle), VEK_SUCCESS);
+
+    MachineClearLog();
+    EXPECT_TRUE(_TulmK20xTestInterruptPropagation(bench.Adapter));
+    EXPECT_EQ(LoggedWritesTo(3), (std::vector<uint32_t>{1, 2, 1, 1}));
+    BreakInterrupt(bench);
+    EXPECT_FALSE(_TulmK20xTestInterruptPropagation(bench.Adapter));
+}
+
+TEST(K20xDiagnostics, TellsTheSelectedMedia) {
+    LISTED_TESTS_BENCH bench("k20x");
+    for (const auto& [status, selected] : {std::pair{0x28u, 1u}, {0x30u, 3u}, {0x10u, 9u}}) {
+        ModelSetRegister(bench.Device, 0x1C, status << 8);
+        for (const uint32_t media : {1, 2, 3}) {
+            EXPECT_EQ(TulmCheckMediaSelect(bench.Adapter, media), media == selected);
+        }
+    }
+}
+
+}  // namespace

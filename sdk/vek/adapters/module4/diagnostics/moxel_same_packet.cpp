@@ -1,0 +1,118 @@
+// The test that loads the ring with one packet, sends it over and over and takes it back. The
+// cluster adapters need their own, because somebody has to collect each transmit's completion.
+#include <algorithm>
+
+#include "engine/packet_source.h"
+#include "engine/receive_checks.h"
+#include "engine/test_steps.h"
+#include "engine/traffic_tests.h"
+#include "entry/parameter_sets.h"
+#include "module4/diagnostics/moxel_tests.h"
+#include "module4/moxel_queues.h"
+#include "tulm/test_support.h"
+
+namespace {
+
+constexpr uint32_t kQueue = 0;  // the only one
+
+void Trace(const char* line) { VekDebugPrint(TULM_TRACE_PACKETS, "%s\n", line); }
+
+bool NeedsWorkForEachPacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS& parameters) {
+    return parameters.GenerateRandomPacketSize ||
+           TulmDataPattern(parameters.PacketFormat) == TULM_PATTERN_RANDOM ||
+           VekGetTxDescriptorType(handle) != 0 || parameters.EnableOffloads != 0 ||
+           parameters.UseCustomDescriptor;
+}
+
+// *loaded: how many packets one step can send.
+VEK_STATUS LoadRing(const PACKET_SOURCE& source, uint32_t* loaded) {
+    if (source.Length == 0) return VEK_INVALID_PARAMETER;
+    const VEK_ADAPTER_HANDLE handle = source.Adapter->VekHandle;
+    const uint64_t wanted = source.Parameters->PacketsToSend;
+    uint32_t ring = 0;
+    (void)VekGetTransmitDescriptorCount(handle, &ring);
+    *loaded = wanted < ring ? Low32(wanted) : TULM_WHOLE_RING;
+    const VEK_STATUS status =
+        VekLoadPackets(handle, kQueue, source.Packet, source.Length, source.Length, loaded);
+    VekDebugPrint(TULM_TRACE_PACKETS, "VekLoadPackets added %d packets\n", *loaded);
+    // With an empty ring the test would never reach its count.
+    return status == VEK_SUCCESS && *loaded == 0 && wanted != 0 ? VEK_RESOURCE_UNAVAILABLE : status;
+}
+
+// Without `frame` the packets are only counted. False: one was bad, and that ends the test.
+bool TakeWaitingPackets(const PACKET_SOURCE& sent, uint8_t* frame) {
+    TULM_ADAPTER_NODE* adapter = sent.Adapter;
+    const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
+    for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
+        (void)_VekMoxelWaitForNicCompletion(handle, _VekMoxelNicBaseId(handle), 1, 0,
+                                            TULM_CONFIRM_POLLS);
+        uint32_t length = TULM_MAX_PACKET_SIZE;
+        if (VekReceiveDataOnQueue(handle, kQueue, frame, frame != nullptr ? &length : nullptr,
+                                  nullptr) != VEK_SUCCESS) {
+            continue;
+        }
+        if (frame == nullptr) {
+            ++adapter->Statistics.PacketsReceived;  // otherwise the validation counts it
+        } else if (!_TulmValidateReceivedPacket(adapter, sent.Parameters, frame, length,
+                                                sent.Packet, sent.Length) &&
+                   !sent.Parameters->ContinueAfterVerifyError) {
+            return false;
+        }
+    }
+    return true;
+}
+
+VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame,
+                    const TULM_STOP_WORD* stop) {
+    TULM_ADAPTER_NODE* adapter = source.Adapter;
+    TULM_TXRX_PARAMETERS* parameters = source.Parameters;
+    uint64_t remaining = parameters->PacketsToSend;
+    _TulmDetermineAndRunTxRxCallback(adapter);
+    while (!IsStopped(stop)) {
+        uint32_t count = Low32(std::min<uint64_t>(remaining, loaded));
+        const VEK_STATUS status = _TulmSendPreloadedPackets(adapter, kQueue, &count);
+        if (CanNeverTransmit(status) || status == VEK_HARDWARE_FAILURE) return status;
+        if (parameters->PacketsToSend != TULM_NO_LIMIT) remaining -= count;
+        _TulmCountPreloadedPackets(adapter, parameters, count);
+        if (!TakeWaitingPackets(source, frame)) {
+            return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+        }
+        if (HasReachedLimit(adapter->Statistics.PacketsSent, parameters->PacketsToSend)) break;
+        _TulmDetermineAndRunTxRxCallback(adapter);
+    }
+    return VEK_SUCCESS;
+}
+
+}  // namespace
+
+VEK_STATUS _TulmMoxelTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
+                                                  TULM_TXRX_PARAMETERS* parameters,
+                                                  const uint8_t* destination, uint16_t data_length,
+                                                  const uint8_t* data, TULM_STOP_WORD* stop) {
+    Trace("Entering _TulmMoxelTransmitAndReceiveSamePacket before clearing stats");
+    (void)TulmClearAdapterStatistics(adapter);
+    Trace("Entering _TulmMoxelTransmitAndReceiveSamePacket after clearing stats");
+    if (NeedsWorkForEachPacket(adapter->VekHandle, *parameters)) {
+        Trace("Entering _TulmMoxelTransmitAndReceive instead of bulk transmit");
+        return _TulmTransmitAndReceivePacketByPacket(adapter, parameters, destination, data_length,
+                                                     data, stop);
+    }
+    _TulmExplainSamePacketTest(__func__);
+    parameters->TxQueueNumber = parameters->RxQueueNumber = kQueue;
+    _TulmSelectTestQueue(adapter, parameters, true);
+    if (!WaitForTestLink(adapter, *parameters, stop)) {
+        return VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
+                               "_TulmTransmitAndReceive: Quitting because no link.\n");
+    }
+
+    const bool verify = parameters->VerifyReceiveData;
+    const PACKET_BUFFER packet, frame(verify);
+    parameters->PacketFormat = TULM_FORMAT_TCP;
+    if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
+    // A second build need not give the same bytes, so the packet is its own reference.
+    PACKET_SOURCE source{adapter, parameters, destination, data_length, data, packet};
+    source.Build();
+    uint32_t loaded = 0;
+    const VEK_STATUS status = LoadRing(source, &loaded);
+    return status != VEK_SUCCESS ? status : Exchange(source, loaded, frame, stop);
+}

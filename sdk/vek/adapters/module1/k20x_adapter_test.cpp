@@ -149,7 +149,7 @@ TEST(K20xRegisters, AreReachedByMemoryOrPortsAsFarAsTheAccessFits) {
         EXPECT_EQ(VekWriteMacRegister16(bench.Handle, 30, method), VEK_SUCCESS);
         EXPECT_EQ(LOG_VIEW().Writes().In(0).Rows.size(), method - 1);
         EXPECT_EQ(VekReadMacRegister32(bench.Handle, 28, &dword), VEK_SUCCESS);
-        EXPECT_EQ(dword, method << 16);
+        EXPECT_EQ(dword, method << 16 | 0x2000);  // with the media bits
         EXPECT_EQ(VekReadMacRegister16(bench.Handle, 31, &word), VEK_INVALID_MAC_REGISTER);
         EXPECT_EQ(VekWriteMacRegister32(bench.Handle, 29, 0), VEK_INVALID_MAC_REGISTER);
         EXPECT_EQ(VekWriteMacRegister8(bench.Handle, 32, 0), VEK_INVALID_MAC_REGISTER);
@@ -169,9 +169,9 @@ TEST(K20xRegisters, ShowInterruptsAndChangeTheGeneralBitEvenWhileTheUnitWaits) {
     _VekK20xSetRegister1CBit2(bench.Handle);
     _VekK20xSetRegister1CBit2(bench.Handle);
     EXPECT_EQ((MachineTime() - start) / 1000, 10u);
-    EXPECT_EQ(ModelRegister(bench.Device, 0x1C), 4u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x1C), 0x2004u);
     _VekK20xClearRegister1CBit2(bench.Handle);
-    EXPECT_EQ(ModelRegister(bench.Device, 0x1C), 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x1C), 0x2000u);
     EXPECT_FALSE(_VekK20xWaitForRegister1DBit6(bench.Handle));
     ModelSetRegister(bench.Device, 0x1C, 0x4000);
     EXPECT_TRUE(_VekK20xWaitForRegister1DBit6(bench.Handle));

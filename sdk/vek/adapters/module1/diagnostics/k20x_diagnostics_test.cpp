@@ -39,6 +39,13 @@ TEST(K20xDiagnostics, FindsDefects) {
     const LISTED_DEFECT defects[] = {
         {"a changed EEPROM word", [](BENCH& b) { K20xModelEeprom(b.Device).Bytes[40] ^= 1; },
          TULM_TEST_EEPROM, TULM_EEPROM_TEST_FAILED},
+        {"an EEPROM of unknown size",
+         [](BENCH& b) {
+             b.Handle->Table.GetEepromSize = [](VEK_ADAPTER_HANDLE, uint32_t*) {
+                 return VEK_NO_EEPROM;
+             };
+         },
+         TULM_TEST_EEPROM, VEK_NO_EEPROM},
         {"no modem", [](BENCH& b) { K20xModelSetWord(b.Device, 10, 0xFFFE); }, TULM_TEST_MODEM,
          TULM_NO_MODEM, "Adapter has no modem"},
         {"a self test that always fails",

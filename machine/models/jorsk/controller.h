@@ -86,8 +86,9 @@ void ResumeTransmit(FUNCTION& function);
 
 // ---- receive.cpp
 
-// A frame from the switch for the logical port `glort`, with its VLAN tag in it.
-void Receive(FUNCTION& function, uint32_t glort, std::vector<uint8_t> frame);
+// A frame from the switch for the logical port `glort`. The VLAN tag (0: none) travels beside it;
+// one in the frame itself is data.
+void Receive(FUNCTION& function, uint32_t glort, uint16_t tag, std::span<const uint8_t> frame);
 
 // ---- factory_nvm.cpp
 

@@ -167,7 +167,7 @@ void Reset(FUNCTION& function, RESET kind) {
 
 extern const TOPIC kReceiveTopic = {.Reset = Reset};
 
-void Receive(FUNCTION& function, uint32_t glort, std::vector<uint8_t> frame) {
+void Receive(FUNCTION& function, uint32_t glort, uint16_t tag, std::span<const uint8_t> frame) {
     if ((Cell(function, DMA_CONTROL) & DMA_CONTROL_RECEIVE) == 0) return;
     const MACHINE_HEADERS headers = MachineParseFrame(frame);
     const ROUTE route = RouteOf(function, glort, frame, headers);
@@ -179,11 +179,10 @@ void Receive(FUNCTION& function, uint32_t glort, std::vector<uint8_t> frame) {
     DESCRIPTOR_HASH.Add(last, route.Hash);
     DESCRIPTOR_STATUS.Add(last, StatusOf(frame, headers));
     DESCRIPTOR_GLORT.Add(last, glort);
-    if (headers.Tagged) {
-        const uint32_t vlan = VLAN_ID.Of(uint32_t{headers.Tag});
+    if (tag != 0) {
+        const uint32_t vlan = VLAN_ID.Of(uint32_t{tag});
         if ((Cell(function, VlanTable(route.Vsi) + Word(vlan / 32)) & Bit(vlan % 32)) == 0) return;
-        DESCRIPTOR_VLAN.Add(last, headers.Tag);
-        MachineRemoveTag(frame);
+        DESCRIPTOR_VLAN.Add(last, tag);
     }
     if (Deliver(function, queue, frame, last)) {
         CountFrame(function, queue + PACKETS_RECEIVED, queue + BYTES_RECEIVED, frame.size());

@@ -58,13 +58,11 @@ void SendFrame(FUNCTION& function, uint32_t queue, const uint64_t* descriptor,
         MachinePutIpChecksum(frame, headers);
         MachinePutTransportChecksum(frame, headers);
     }
-    if (const auto tag = static_cast<uint16_t>(DESCRIPTOR_VLAN.Of(descriptor)); tag != 0) {
-        frame = MachineWithTag(frame, tag);
-    }
     CountFrame(function, queue + PACKETS_SENT, queue + BYTES_SENT, frame.size());
     if ((Cell(function, EXTENDED_CONTROL) & EXTENDED_CONTROL_LOOPBACK) == 0) return;
     if (!MachinePassLoopback(function.Device, frame)) return;
-    Receive(function, BITS{15, 0}.Of(Cell(function, queue + SOURCE_PORT)), std::move(frame));
+    Receive(function, BITS{15, 0}.Of(Cell(function, queue + SOURCE_PORT)),
+            static_cast<uint16_t>(DESCRIPTOR_VLAN.Of(descriptor)), frame);
 }
 
 // The last descriptor of a packet says what is done with it.

@@ -5,6 +5,7 @@
 #include "engine/stations.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
+#include "families/yal_cable.h"
 #include "module1/diagnostics/k20x_tests.h"
 #include "module1/k20x_register_access.h"
 #include "tulm/status.h"
@@ -165,5 +166,9 @@ VEK_STATUS _TulmK20xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->GetReceivedByteCount = _TulmK20xGetReceivedByteCount;
     table->GetSupportedTests = _TulmK20xGetSupportedTests;
     table->TestExternalLoopback = _TulmK20xExternalLoopbackTest;
+    if (HasCableTester(adapter)) {
+        table->GetCableQuality = _TulmYalGetCableQuality;
+        table->TestTdr = _TulmYalTestTdr;
+    }
     return VEK_SUCCESS;
 }

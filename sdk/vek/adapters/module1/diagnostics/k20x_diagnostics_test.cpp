@@ -34,6 +34,16 @@ TEST(K20xDiagnostics, AShortListGetsTheFullCount) {
     EXPECT_EQ(tests, (TEST_IDS{1, 3, 4, 12, 6}));
 }
 
+TEST(K20xDiagnostics, OnlyTwoControllersTestTheirCable) {
+    for (const auto& [revision, status] :
+         {std::pair{"14", VEK_NOT_IMPLEMENTED}, {"15", VEK_SUCCESS}, {"16", VEK_SUCCESS}}) {
+        LISTED_TESTS_BENCH bench(std::string("k20x phy=0x00154210 revision=") + revision);
+        uint32_t grade = 0;
+        EXPECT_EQ(bench.Run(TULM_TEST_TDR), status);
+        EXPECT_EQ(TulmGetCableQuality(bench.Adapter, &grade, nullptr), status);
+    }
+}
+
 TEST(K20xDiagnostics, FindsDefects) {
     using BENCH = LISTED_TESTS_BENCH;
     const LISTED_DEFECT defects[] = {

@@ -26,7 +26,7 @@ void ChangeFlashByte(BENCH& bench, uint32_t offset, uint8_t more) {
 TEST(JorskDiagnostics, AHealthyAdapterPassesItsWholeList) {
     BENCH bench("jorsk");
     EXPECT_EQ(bench.Listed(), (TEST_IDS{3, 20, 21, 19, 17, 56, 44, 41, 22, 61, 11, 63}));
-    EXPECT_EQ(bench.RunWholeList(), "20:C86A0003 21:C86A0003 41:C86A0003 22:C86A0003 ");
+    EXPECT_EQ(bench.RunWholeList(), "");
     EXPECT_FALSE(IsLooped(bench));
     EXPECT_EQ(VekGetTxMode(bench.Handle), JORSK_PULL_MODE);
 }

@@ -5,6 +5,7 @@
 #include <bitset>
 
 #include "machine/models/lorvex/data_path.h"
+#include "machine/parts/tunnel.h"
 #include "machine/parts/wire.h"
 
 namespace lorvex_model {
@@ -30,6 +31,7 @@ constexpr uint32_t STANDARD_FRAME = 1518;
 
 constexpr uint32_t CHECKSUM_CONTROL = 0x5000;
 constexpr uint32_t REPORT_HASH = Bit(13);
+constexpr uint32_t VXLAN_PORT = 0x507C;
 constexpr uint32_t FILTER_CONTROL = 0x5080;
 constexpr uint32_t STORE_BAD_FRAMES = Bit(1);
 constexpr uint32_t VLAN_CONTROL = 0x5088;
@@ -77,8 +79,17 @@ uint32_t QueueAt(uint32_t offset) {
                                 : 64 + (offset - HIGH_QUEUES) / QUEUE_STRIDE;
 }
 
+// From the V345 on, type and checksums of a tunnelled frame are those of the inner one.
+MACHINE_HEADERS HeadersToJudge(FUNCTION& function, const ARRIVAL& arrival) {
+    if (TypeOf(function) < 6) return arrival.Headers;
+    const auto tunnel = MachineFindTunnel(arrival.Frame, arrival.Headers, [&](uint16_t port) {
+        return port != 0 && port == (Cell(function, VXLAN_PORT) & 0xFFFF);
+    });
+    return tunnel ? tunnel->Inner : arrival.Headers;
+}
+
 REPORT Examine(FUNCTION& function, const ARRIVAL& arrival, RSS_RESULT rss) {
-    const MACHINE_HEADERS& headers = arrival.Headers;
+    const MACHINE_HEADERS headers = HeadersToJudge(function, arrival);
     REPORT report = {.PacketType = arrival.PacketType | rss.Type, .Status = arrival.Status};
     if (Cell(function, CHECKSUM_CONTROL) & REPORT_HASH) report.Hash = rss.Hash;
     const MACHINE_TRANSPORT transport =

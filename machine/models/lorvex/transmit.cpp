@@ -41,10 +41,12 @@ constexpr BITS DONE = {96, 96};
 constexpr BITS SEGMENT = {95, 95};
 constexpr BITS INSERT_TAG = {94, 94};
 constexpr BITS REPORT_STATUS = {91, 91};
+constexpr BITS TUNNELLED_OF_V345A = {90, 90};
 constexpr BITS INSERT_CHECK_SEQUENCE = {89, 89};
 constexpr BITS END_OF_PACKET = {88, 88};
 constexpr BITS TIME_STAMP = {83, 83};
 constexpr BITS LINKSEC = {82, 82};
+constexpr BITS TUNNELLED = {81, 81};  // V345 and V345X
 constexpr BITS LENGTH = {79, 64};
 
 // Of a context descriptor.
@@ -53,6 +55,8 @@ constexpr BITS TRANSPORT_HEADER_LENGTH = {111, 104};
 constexpr BITS FCOE = {79, 79};
 constexpr BITS TRANSPORT = {76, 75};
 constexpr BITS IPV4 = {74, 74};
+constexpr BITS TUNNEL_LENGTH = {63, 56};  // up to the inner IP header
+constexpr BITS OUTER_IP_HEADER_LENGTH = {55, 48};
 constexpr BITS MAC_HEADER_LENGTH = {15, 9};
 constexpr BITS IP_HEADER_LENGTH = {8, 0};
 
@@ -64,6 +68,7 @@ constexpr size_t kLargestPacket = 256 * 1024;
 struct QUEUE {
     uint64_t Context[2] = {};
     uint64_t First[2] = {};  // the packet's first descriptor, which says what is done to it
+    bool Tunnelled = false;  // the offloads mean the inner headers
     std::vector<uint8_t> Packet;
 };
 
@@ -109,6 +114,10 @@ MACHINE_HEADERS DescribedHeaders(const QUEUE& queue) {
         headers.Transport = kTransports[TRANSPORT.Of(queue.Context)];
     }
     headers.NetworkAt = MAC_HEADER_LENGTH.Of(queue.Context);
+    if (queue.Tunnelled) {
+        headers.NetworkAt +=
+            OUTER_IP_HEADER_LENGTH.Of(queue.Context) + TUNNEL_LENGTH.Of(queue.Context);
+    }
     headers.TransportAt = headers.NetworkAt + IP_HEADER_LENGTH.Of(queue.Context);
     return headers;
 }
@@ -122,6 +131,7 @@ void PutChecksums(const QUEUE& queue, std::vector<uint8_t>& frame) {
     if (!MachineHeadersFit(headers)) return;
     if (IP_CHECKSUM.Of(queue.First)) MachinePutIpChecksum(frame, headers);
     MachinePutTransportChecksum(frame, headers);
+    if (queue.Tunnelled) MachinePutIpChecksum(frame, found);
 }
 
 // The CRC of the Fibre Channel frame behind the MAC header, then the end-of-frame word.
@@ -145,6 +155,8 @@ void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
 }
 
 void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
+    const uint32_t type = TypeOf(function);
+    queue.Tunnelled = type >= 6 && (type == 8 ? TUNNELLED_OF_V345A : TUNNELLED).Of(queue.First);
     if (!EXTENDED.Of(queue.First)) {
         if (INSERT_TAG.Of(queue.First) && queue.Packet.size() >= MACHINE_ETHER_TYPE_OFFSET) {
             queue.Packet = MachineWithTag(queue.Packet, LEGACY_TAG.Of(queue.First));

@@ -139,7 +139,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, LorvexWholeList,
-                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344));
+                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345X));
 
 // ---- Loopbacks
 
@@ -269,6 +269,15 @@ TEST(LorvexSetups, FiveTupleFiltersTakeEveryPriorityInTurn) {
     EXPECT_EQ(fields(9), (std::vector<uint32_t>{3, 13, 10, 266, 266, 10, 0, 9, 1}));
     EXPECT_EQ(fields(127), (std::vector<uint32_t>{2, 15, 128, 384, 384, 128, 2, 127, 1}));
     EXPECT_TRUE(std::ranges::equal(configuration.QueuePerProtocol, std::vector{0u, 8u, 1u}));
+}
+
+TEST(LorvexSetups, TunnelTestsPassOnTheOtherControllersToo) {
+    for (const uint16_t device : {kLorvexV345, kLorvexV345A}) {
+        LORVEX_DIAGNOSTICS_BENCH bench(device);
+        for (uint32_t test = TULM_TEST_NVGRE_FILTERING; test <= TULM_TEST_VXLAN_OFFLOAD; ++test) {
+            EXPECT_EQ(bench.Run(test), VEK_SUCCESS) << LorvexBoard(device) << test;
+        }
+    }
 }
 
 TEST(LorvexSetups, TheTunnelFilterReplacesAllOthers) {

@@ -5,6 +5,8 @@
 #include "adapter.h"
 #include "engine/engine.h"
 #include "machine/models/lorvex/phy_model.h"
+#include "machine/models/lorvex/traffic_model.h"
+#include "module3/diagnostics/lorvex_cable_quality.h"
 #include "module3/diagnostics/lorvex_diagnostics_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
@@ -73,6 +75,23 @@ TEST(LorvexDiagnostics, ThePhyIsLeftAloneUnlessPacketsAreAskedFor) {
     bench.Reopen(VEK_INIT_SHADOW_RAM);
     EXPECT_FALSE(table.TestPhyLoopback || table.CheckOverheat || table.GetCableQuality);
     EXPECT_EQ(bench.Adapter->DefaultLoopbackMode, TULM_LOOPBACK_TRANSCEIVER);
+}
+
+TEST(LorvexDiagnostics, TheCableTesterFollowsThePhy) {
+    const struct {
+        uint16_t Device;
+        decltype(&_TulmLorvexGetCableQuality) Tester;
+    } cases[] = {
+        {kLorvexV128Copper, _TulmLorvexGetCableQuality},
+        {kLorvexV344, _TulmLorvexGetCableQualityAq},
+        {kLorvexV345X, _TulmLorvexGetCableQualityAq},
+        {kLorvexV129, _TulmLorvexGetCableQualitySerialLink},
+        {0x708E, nullptr},  // CX4
+    };
+    for (const auto& c : cases) {
+        const LORVEX_DIAGNOSTICS_BENCH bench(c.Device);
+        EXPECT_EQ(bench.Adapter->Functions.GetCableQuality, c.Tester) << LorvexBoard(c.Device);
+    }
 }
 
 TEST(LorvexDiagnostics, DefaultSpeedsAreAdvertisedOrForced) {
@@ -239,6 +258,13 @@ TEST(LorvexSetups, CoalescingStaysOnAndItsWatchdogPacesThePackets) {
         EXPECT_EQ(ModelRegister(bench.Device, 0x2400) >> 31, 1u);
     }
     EXPECT_GT(milliseconds[1], milliseconds[0] + 60);
+}
+
+TEST(LorvexSetups, TheCoalescingTestEndsOnARingThatStaysFull) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV345);
+    LorvexModelHoldTransmit(bench.Device, true);
+    EXPECT_EQ(bench.Run(TULM_TEST_DMAC), TULM_TRANSMIT_FAILURE) << bench.Counts();
+    EXPECT_EQ(bench.Adapter->Progress.Callback, nullptr);
 }
 
 TEST(LorvexSetups, TimeSyncFindsALoopbackInEveryKindOfPhy) {

@@ -2,7 +2,8 @@
 #pragma once
 #include "tulm/diagnostics.h"
 
-// The transmit test with DMA coalescing, which stays on.
+// The transmit test with DMA coalescing, which stays on. TULM_TRANSMIT_FAILURE when the ring stays
+// full for a second; that is not noticed while the adapter has a progress callback of the caller's.
 TULM_ADAPTER_OPERATION _TulmLorvexTestDmac;
 
 // From the V345 on. Without `settings` the generic test runs in the PHY's loopback.

@@ -5,6 +5,7 @@
 #include "machine/model.h"
 #include "machine/models/lorvex/memory_model.h"
 #include "machine/models/lorvex/phy_model.h"
+#include "machine/models/lorvex/traffic_model.h"
 #include "module3/diagnostics/lorvex_diagnostics_fixture.h"
 #include "module3/diagnostics/lorvex_nvm_tests.h"
 #include "scripts/register_script.h"
@@ -74,6 +75,11 @@ TEST(LorvexDefects, OfTheSecondGenerationAreFound) {
          " Error (ECC on): Expected 0 but read 0x00000001 from DWORD offset 0 in FIFO\n"},
         {"the loopback is refused", Stuck(0x4240, 0x8000, 0), TULM_TEST_MAC_LOOPBACK,
          TULM_LOOPBACK_SETUP_FAILED, "loopback state could not be established\n"},
+        {"no frame leaves", [](auto& bench) { LorvexModelHoldTransmit(bench.Device, true); },
+         TULM_TEST_MAC_LOOPBACK, VEK_TRANSMIT_TIMEOUT},
+        {"a damaged frame", [](auto& bench) { MachineCorruptFrame(bench.Device, 7, 500, true); },
+         TULM_TEST_EXTERNAL_LOOPBACK, TULM_PACKET_VALIDATION_FAILED, "10000Mbps loopback failed.",
+         "External Loopback Test failed loopback at 10000Mbps.\n"},
         {"no plug", [](auto& bench) { MachineDisconnect(bench.Device); },
          TULM_TEST_EXTERNAL_LOOPBACK, TULM_PACKET_NOT_RECEIVED, "10000Mbps loopback failed.",
          "External Loopback Test failed loopback at 10000Mbps.\n"},
@@ -111,6 +117,16 @@ TEST(LorvexDefects, OfShadowRamAndFirmwareAreFound) {
          TULM_REGISTER_TEST_FAILED, "Expected 1, Read: 0x00000002!\n"},
     };
     EXPECT_EQ(FirstDefectMissed(LorvexBoard(kLorvexV345X), defects), "");
+}
+
+TEST(LorvexDefects, RegistersThatReadAllOnesEndEveryTest) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV345X);
+    ShrinkPacketBuffer(bench.Handle);
+    for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
+        ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
+    for (const uint32_t test : {1, 2, 3, 5, 6, 8, 18, 44, 64}) {
+        EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
+    }
 }
 
 TEST(LorvexHealth, EachBoardIsAskedInItsOwnWay) {

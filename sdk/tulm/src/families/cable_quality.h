@@ -24,7 +24,6 @@ enum TULM_CABLE_GRADE : uint32_t {
 constexpr uint32_t TULM_CABLE_PAIRS = 4;
 // The record's distance while the tester runs, and after one that did not finish.
 constexpr uint32_t TULM_NO_FAULT_DISTANCE = 300;
-constexpr uint32_t TULM_TDR_TEXT_SIZE = 271;
 
 // Writes grade and record after a completed run. With the tester's verdict `good` the four `pairs`
 // are not read. Otherwise the nearest short or open pair decides, and a cable without one is good.

@@ -104,7 +104,7 @@ VEK_STATUS _TulmYalTestTdr(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WOR
         return VEK_SUCCESS;
     }
     if (text != nullptr) {
-        FormatText(text, TULM_TDR_TEXT_SIZE, "TDR Test located problem: %s\n",
+        FormatText(text, TULM_TEST_TEXT_SIZE, "TDR Test located problem: %s\n",
                    NameOfProblem(quality.Status));
     }
     return _TulmMakeStatus(TULM_CABLE_DIAGNOSTIC_FAILED);

@@ -73,7 +73,7 @@ TEST(YalCable, FindsTheFaultOfEitherPairAndPutsThePhyBack) {
         EXPECT_EQ(registers, before);
 
         lay_cable();
-        char text[TULM_TDR_TEXT_SIZE] = "old";
+        char text[TULM_TEST_TEXT_SIZE] = "old";
         EXPECT_EQ(_TulmYalTestTdr(bench.Adapter, text, nullptr),
                   good ? VEK_SUCCESS : TULM_CABLE_DIAGNOSTIC_FAILED);
         EXPECT_STREQ(text, c.text);
@@ -92,7 +92,7 @@ TEST(YalCable, APhyThatCannotBeReadIsNoGoodCable) {
             return number == unreadable ? VEK_TIMEOUT : read(handle, number, value);
         };
         const uint16_t control = K20xModelPhy(bench.Device).Registers[0];
-        char text[TULM_TDR_TEXT_SIZE] = "";
+        char text[TULM_TEST_TEXT_SIZE] = "";
         EXPECT_EQ(_TulmYalTestTdr(bench.Adapter, text, nullptr), TULM_CABLE_DIAGNOSTIC_FAILED);
         EXPECT_STREQ(text, "TDR Test located problem: Internal TDR Test Error\n");
         EXPECT_EQ(K20xModelPhy(bench.Device).Registers[0], control);

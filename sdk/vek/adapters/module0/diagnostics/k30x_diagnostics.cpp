@@ -7,6 +7,7 @@
 #include "engine/stations.h"
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
+#include "families/yal_cable.h"
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "generic/flash_security.h"
@@ -179,6 +180,13 @@ bool FindsCopper(const TULM_ADAPTER_NODE* adapter) {
     return K30xIsCopper(adapter);
 }
 
+void FillCableTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
+    if (K30xPhyTypeOf(adapter) == dovra_phy_yal) {
+        table->GetCableQuality = _TulmYalGetCableQuality;
+        table->TestTdr = _TulmYalTestTdr;
+    }
+}
+
 }  // namespace
 
 VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
@@ -190,5 +198,6 @@ VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     FillLoopbackTests(index, copper, table);
     FillOffloadAndFilterTests(index, table);
     FillHardwareTests(adapter, table);
+    if (copper) FillCableTests(adapter, table);
     return VEK_SUCCESS;
 }

@@ -14,7 +14,7 @@ constexpr uint32_t kAfterAttemptMs = 1000;
 void Append(char* text, const char* line) {
     if (text == nullptr) return;
     const size_t used = std::strlen(text);
-    FormatText(text + used, TULM_TDR_TEXT_SIZE - used, "%s", line);
+    FormatText(text + used, TULM_TEST_TEXT_SIZE - used, "%s", line);
 }
 
 // Null for a status that is no fault.

@@ -18,6 +18,7 @@ constexpr struct {
     {TULM_CABLE_DIAGNOSTIC_FAILED, "Cable diagnostic falure"},
     {TULM_HEADER_TYPE_INVALID, "Header Type Invalid"},
     {TULM_RESPONDER_NOT_FOUND, "Responder was not found"},
+    {TULM_CABLE_NOT_FOUND, "Cable was not found"},
     {TULM_TRANSMIT_FAILURE, "Transmit failure"},
     {TULM_TOO_MANY_MISSING_PACKETS, "Too many missing packets"},
     {TULM_PACKET_NOT_SENT, "Packet was not sent"},

@@ -5,11 +5,16 @@
 #include "entry/test_frame.h"
 #include "families/cable_quality.h"
 #include "tulm/tests.h"
+#include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t kAttempts = 3;
 constexpr uint32_t kAfterAttemptMs = 1000;
+
+constexpr BIT_FIELD M88_PAIR_STATUS = Bits(14, 13);
+constexpr const char* kM88Problems[] = {nullptr, "Short", "Open", "Internal TDR Test Error"};
+constexpr uint32_t kPairC = 2;
 
 void Append(char* text, const char* line) {
     if (text == nullptr) return;
@@ -22,6 +27,24 @@ const char* LineOfFault(uint32_t status) {
     if (status == TULM_CABLE_SHORT) return " Cable is SHORT\n";
     if (status == TULM_CABLE_OPEN) return " Cable is OPEN\n";
     return status == TULM_CABLE_TEST_ERROR ? " Cable TEST ERROR\n" : nullptr;
+}
+
+// Lists the faulty pairs; true when C and D are not among them.
+bool ExamineM88Pairs(const uint32_t* words, char* text) {
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TDR test - Some bad pairs found.\n");
+    bool first = true;
+    bool found = true;
+    for (uint32_t pair = 0; pair < TULM_CABLE_PAIRS; ++pair) {
+        const char* problem = kM88Problems[GetBits(words[pair], M88_PAIR_STATUS)];
+        if (problem == nullptr) continue;
+        if (first) Append(text, "TDR Test located problems on pair(s):\n");
+        first = false;
+        char line[64];
+        FormatText(line, "   Pair %d - %s [0x%04X]\n", pair, problem, words[pair]);
+        Append(text, line);
+        if (pair >= kPairC) found = false;
+    }
+    return found;
 }
 
 }  // namespace
@@ -43,4 +66,20 @@ VEK_STATUS _TulmK30xTdrTest(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WO
     }
     Append(text, fault != nullptr ? fault : " Cable UNDETERMINED\n");
     return _TulmMakeStatus(TULM_CABLE_DIAGNOSTIC_FAILED);
+}
+
+VEK_STATUS _TulmM88JudgeTdr(bool completed, bool good, const uint32_t* words, char* text,
+                            const TULM_STOP_WORD* stop) {
+    if (text != nullptr) *text = '\0';
+    if (!completed) return _TulmMakeStatus(TULM_CABLE_DIAGNOSTIC_FAILED);
+    if (!good && !ExamineM88Pairs(words, text)) {
+        constexpr char kNotFound[] = "Connection test failed to locate valid CAT-5 cable.\n";
+        Append(text, kNotFound);
+        VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s", kNotFound);
+        return _TulmMakeStatus(TULM_CABLE_NOT_FOUND);
+    }
+    if (stop == nullptr || !IsStopped(stop)) return VEK_SUCCESS;
+    Append(text, "Connection test cancelled by user.\n");
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TDR test cancelled by user.\n");
+    return _TulmMakeStatus(TULM_OPERATOR_TERMINATION);
 }

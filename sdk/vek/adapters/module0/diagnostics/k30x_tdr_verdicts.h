@@ -6,3 +6,10 @@
 // Asks the adapter's GetCableQuality up to three times. An impedance mismatch passes. `stop` is
 // not read.
 VEK_STATUS _TulmK30xTdrTest(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);
+
+// The verdict of _TulmM88TdrTest on one run of the M88 tester and its four result words. A fault on
+// pair A or B alone passes; TULM_CABLE_NOT_FOUND for one on C or D, TULM_CABLE_DIAGNOSTIC_FAILED
+// for a run that did not finish. Not built: _TulmM88TdrTest itself, which hands this the results of
+// _TulmM88PerformTdr.
+VEK_STATUS _TulmM88JudgeTdr(bool completed, bool good, const uint32_t* words, char* text,
+                            const TULM_STOP_WORD* stop);

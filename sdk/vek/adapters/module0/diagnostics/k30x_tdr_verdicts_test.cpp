@@ -55,6 +55,51 @@ TEST(K30xTdrVerdict, JudgesUpToThreeMeasurements) {
     }
 }
 
+TEST(K30xTdrVerdict, AnM88CableNeedsItsPairsCAndD) {
+    const std::string heading = "TDR Test located problems on pair(s):\n";
+    const std::string not_found = "Connection test failed to locate valid CAT-5 cable.\n";
+    std::string errors;
+    for (const char pair : {'0', '1', '2', '3'}) {
+        errors += std::string("   Pair ") + pair + " - Internal TDR Test Error [0x6000]\n";
+    }
+    struct {
+        bool completed, good;
+        uint32_t words[4];
+        int32_t stop;
+        VEK_STATUS status;
+        std::string text;
+    } const cases[] = {
+        {true, true, {}, 0, VEK_SUCCESS, ""},
+        {true, true, {}, 1, TULM_OPERATOR_TERMINATION, "Connection test cancelled by user.\n"},
+        {true,
+         false,
+         {0x20A0, 0, 0x9FFF},
+         0,
+         VEK_SUCCESS,
+         heading + "   Pair 0 - Short [0x20A0]\n"},
+        {true,
+         false,
+         {0, 0, 0x4001},
+         1,
+         TULM_CABLE_NOT_FOUND,
+         heading + "   Pair 2 - Open [0x4001]\n" + not_found},
+        {true,
+         false,
+         {0x6000, 0x6000, 0x6000, 0x6000},
+         0,
+         TULM_CABLE_NOT_FOUND,
+         heading + errors + not_found},
+        {false, false, {}, 0, TULM_CABLE_DIAGNOSTIC_FAILED, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        char text[TULM_TEST_TEXT_SIZE] = "old";
+        const TULM_STOP_WORD stop = c.stop;
+        EXPECT_EQ(_TulmM88JudgeTdr(c.completed, c.good, c.words, text, &stop), c.status);
+        EXPECT_EQ(text, c.text);
+    }
+}
+
 TEST(K30xTdrVerdict, AYalPhyHasTheTesterOfThe100MbFamily) {
     K30X_DIAGNOSTICS_BENCH bench(0x44C2, "phy=0x00154200");
     DovraModelTakePhyWrites(bench.Device);

@@ -7,6 +7,7 @@
 
 #include "machine/kit/inspect.h"
 #include "module5/rdma/brenq_iwarp_fixture.h"
+#include "testing/log_fixture.h"
 
 namespace {
 
@@ -103,6 +104,36 @@ TEST(WardelChannel, AVirtualFunctionGetsItsFunctionObjectsAndStatistics) {
     ModelSetRegister(channel.Device, 0x18700, 12);
     EXPECT_EQ(wardel_vchnl_vf_get_pe_stats(&channel.Vf, statistics), WARDEL_SUCCESS);
     EXPECT_EQ(statistics[1], 12u);
+}
+
+TEST(WardelChannel, AVirtualFunctionBacksItsPblesAndTellsThePhysicalOne) {
+    CHANNEL channel;
+    ASSERT_EQ(channel.StartVf(), WARDEL_SUCCESS);
+    channel.SupplyFpmBuffer();
+    wardel_hmc_obj_info objects[WARDEL_OBJECT_TYPES] = {};
+    objects[WARDEL_PBLE_TYPE] = {0, 1024, 1024, 8};
+    sd_entry own{};
+    wardel_hmc_info hmc = {WARDEL_HMC_SIGNATURE, 16, 0, objects, {{}, 1, 0, &own}, {}};
+    chunk_info small[16] = {}, large[1] = {};
+    wardel_pble_rsrc pool{};
+    pool.type_info[WARDEL_SMALL_CHUNKS].chunks = small;
+    pool.type_info[WARDEL_LARGE_CHUNKS].chunks = large;
+    channel.Vf.hmc_info = &hmc;
+    channel.Vf.pble = &pool;
+    ASSERT_EQ(wardel_sc_pf_hmc_init_pble(&channel.Vf), WARDEL_SUCCESS);
+
+    MachineClearLog();
+    ASSERT_EQ(wardel_sc_pf_hmc_alloc_pble(&channel.Vf, WARDEL_LARGE_CHUNKS, nullptr),
+              WARDEL_SUCCESS);
+    const wardel_hmc_info& at_pf = channel.Dev->vfs[0]->hmc;
+    EXPECT_EQ(std::tuple(own.type, own.pd_count, at_pf.sd_table.use_count,
+                         at_pf.objects[WARDEL_PBLE_TYPE].count),
+              std::tuple(WARDEL_SD_PAGED, 1, 1, 512));
+    wardel_del_obj_req request = {&hmc, WARDEL_PBLE_TYPE, 0, 512, 0, false};
+    EXPECT_EQ(wardel_sc_del_hmc_obj(&channel.Vf, &request), WARDEL_SUCCESS);
+    EXPECT_EQ(std::tuple(own.valid, at_pf.sd_table.use_count), std::tuple(false, 0));
+    // The page came and went.
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0xC8300, 0}, {0xC8300, 0}}));
 }
 
 TEST(WardelChannel, EveryKindOfMessageGetsItsAnswer) {

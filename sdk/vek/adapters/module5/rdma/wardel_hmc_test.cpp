@@ -48,6 +48,74 @@ struct HMC_BENCH : RDMA_BENCH {
     chunk_info Small[192] = {}, Large[12] = {};
 };
 
+TEST(WardelFpm, TheCountsFollowFromTheCapabilities) {
+    const struct {
+        const char* what;
+        uint32_t word;
+        uint64_t value;
+        std::vector<uint32_t> counts;
+        uint32_t sds;
+    } cases[] = {
+        {"all that is asked for",
+         0,
+         0x40'0000'0000,
+         {128, 256, 0, 512, 512, 1, 512, 256, 32, 4096, 512, 512, 0, 0, 524'288},
+         3},
+        {"few SDs",
+         0,
+         0xB'0000'0000,
+         {128, 256, 0, 512, 512, 1, 512, 256, 32, 4096, 512, 512, 0, 0, 140'288},
+         1},
+        {"100 queue pairs, beside bits that are no part of the count",
+         1,
+         0x9'FFF8'0064,
+         {100, 200, 0, 512, 512, 1, 512, 200, 25, 3200, 400, 512, 0, 0, 524'288},
+         3},
+        {"few completion queues",
+         2,
+         0x6'FFFC'0010,
+         {128, 16, 0, 512, 512, 1, 512, 256, 32, 4096, 512, 512, 0, 0, 524'288},
+         3},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        RDMA_BENCH bench;
+        bench.Engine.Capabilities[c.word] = c.value;
+        ASSERT_EQ(bench.BringUp(), VEK_SUCCESS);
+        const wardel_hmc_info& hmc = *bench.Dev->hmc_info;
+        std::vector<uint32_t> counts;
+        for (uint32_t type = 0; type < WARDEL_OBJECT_TYPES; ++type)
+            counts.push_back(hmc.objects[type].count);
+        EXPECT_EQ(counts, c.counts);
+        EXPECT_EQ(hmc.sd_table.count, c.sds);
+        EXPECT_EQ(hmc.objects[1].base, 512 * c.counts[0]);
+    }
+}
+
+TEST(WardelFpm, CommandsNameAFunctionThatTheDeviceMayManage) {
+    HMC_BENCH bench;
+    const auto words = [&] {
+        return std::tuple(bench.Engine.LastCommand[2], bench.Engine.LastCommand[3] << 1 >> 1);
+    };
+    EXPECT_EQ(wardel_sc_set_hmc_resource_profile(bench.Dev->cqp, 0, 0xA, 0x45, true, true),
+              WARDEL_SUCCESS);
+    EXPECT_EQ(words(), std::tuple(0x5'0000'0002, 0x2D'0000'0000));
+    EXPECT_EQ(wardel_sc_static_hmc_pages_allocated(bench.Dev->cqp, 0, 0x51, true, true),
+              WARDEL_SUCCESS);
+    EXPECT_EQ(words(), std::tuple(0x11, 0x2B'0000'0000));
+
+    MachineClearLog();
+    for (const auto& [id, status] : {std::pair{15, WARDEL_BAD_HMC_FUNCTION},
+                                     {16, WARDEL_BAD_POINTER},
+                                     {46, WARDEL_BAD_POINTER},
+                                     {47, WARDEL_BAD_HMC_FUNCTION}}) {
+        EXPECT_EQ(wardel_sc_init_iw_hmc(bench.Dev, id), status) << id;
+        EXPECT_EQ(wardel_sc_configure_iw_fpm(bench.Dev, id), status) << id;
+        EXPECT_EQ(wardel_pf_init_vfhmc(bench.Dev, id, nullptr), status) << id;
+    }
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
+}
+
 TEST(WardelHmc, SdsAroundOneThatExistsAreSetAndCleared) {
     HMC_BENCH bench;
     bench.Objects[0] = {0, 20, 20, WARDEL_SD_BYTES};
@@ -73,6 +141,16 @@ TEST(WardelHmc, SdsAroundOneThatExistsAreSetAndCleared) {
     EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
     EXPECT_EQ(bench.Delete(1, 1), WARDEL_SUCCESS);
     EXPECT_EQ(bench.Hmc.sd_table.use_count, 0u);
+}
+
+TEST(WardelHmc, MoreSdsThanTheListHoldsAreRefused) {
+    HMC_BENCH bench;
+    std::vector<sd_entry> sds(5000);
+    bench.Hmc.sd_table = {{}, 5000, 0, sds.data()};
+    bench.Objects[0] = {0, 5000, 5000, WARDEL_SD_BYTES};
+    EXPECT_EQ(bench.Create(1, 4097, WARDEL_SD_DIRECT), WARDEL_BAD_SD_INDEX);
+    EXPECT_EQ(bench.Delete(1, 4097), WARDEL_BAD_SD_INDEX);
+    EXPECT_EQ(bench.Delete(1, 4096), WARDEL_SUCCESS);
 }
 
 TEST(WardelHmc, AFailedCreationLeavesThePagesOfItsNeighbour) {

@@ -146,6 +146,26 @@ TEST(WardelWorkQueues, ElementsThatTheModelPassesOverHaveTheirLayout) {
     EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
+TEST(WardelWorkQueues, TheDoorbellRingsOnlyForAnEngineThatHasCaughtUp) {
+    QUEUES bench;
+    const struct {
+        uint32_t mark, head, tail;
+        bool rings;
+    } cases[] = {
+        {5, 9, 5, true},     {5, 9, 8, true},   {5, 9, 9, false},   {5, 9, 4, false},
+        {120, 3, 120, true}, {120, 3, 2, true}, {120, 3, 3, false}, {120, 3, 119, false},
+    };
+    for (const auto& c : cases) {
+        bench.Qp.post_mark.head = c.mark;
+        bench.Qp.sq_ring.head = c.head;
+        wardel_write_qword(bench.Qp.params.shadow, 0, 0xC000 | c.tail);
+        MachineClearLog();
+        wardel_qp_post(&bench.Qp);
+        EXPECT_EQ(LoggedWritesTo(0x138C00), std::vector<uint32_t>(c.rings, 1)) << &c - cases;
+        EXPECT_EQ(bench.Qp.post_mark.head, c.head);
+    }
+}
+
 TEST(WardelWorkQueues, ARefusedRequestChangesNothing) {
     QUEUES bench;
     const std::vector<wardel_fragment> huge(3, {0, 0x3000'0000, 1}), five(5), four(4), one(1);
@@ -235,6 +255,24 @@ TEST(WardelCompletions, AnEntryThatMakesNoSenseIsConsumed) {
     EXPECT_EQ(bench.Poll(), WARDEL_BAD_COMPLETION);
     EXPECT_EQ(bench.Poll(), WARDEL_SUCCESS);
     EXPECT_EQ(wardel_qword(bench.Cq.shadow, 0), std::size(cases) + 2);
+}
+
+TEST(WardelCompletions, AReceiveOfASharedQueueIsFoundByItsAddress) {
+    QUEUES bench;
+    uint64_t wr_ids[4] = {10, 11, 12, 13};
+    bool in_use[4] = {true, true, true, true};
+    void* wqes = bench.Tags[1].Buffer;
+    wardel_shared_rq queue = {WARDEL_SRQ_SIGNATURE, wqes, 64, {3, 0, 4}, wr_ids, in_use};
+    wardel_write_qword(wqes, 128 + 16, reinterpret_cast<uintptr_t>(&queue));
+    wardel_write_qword(bench.Cq.entries, 0, 0x1AB'0000'012C);
+    wardel_write_qword(bench.Cq.entries, 16, 0x7'0000'0099);
+    bench.PutEntry(uint64_t{7} << 51, 0, wardel_at(wqes, 128));
+    ASSERT_EQ(bench.Poll(), WARDEL_SUCCESS);
+    const wardel_completion& done = bench.Done;
+    EXPECT_EQ(std::tuple(done.wr_id, done.opcode, done.bytes, done.value8, done.qp_id,
+                         done.immediate, done.flag51, done.flag54),
+              std::tuple(12, 7, 300, 0xAB, 7, 0x99, true, false));
+    EXPECT_EQ(std::tuple(in_use[2], queue.ring.tail), std::tuple(false, 1));
 }
 
 TEST(WardelCompletions, UnreleasedEntriesFillTheRingAndArmingCounts) {

@@ -32,6 +32,9 @@ constexpr struct {
     {"brenq", TULM_TEST_NVGRE_OFFLOAD},
     {"brenq", TULM_TEST_VXLAN_FILTERING},
     {"brenq", TULM_TEST_VXLAN_OFFLOAD},
+    {"lorvex", TULM_TEST_LINKSEC},
+    {"lorvex", TULM_TEST_TIME_SYNC},
+    {"lorvex", TULM_TEST_WAKE_UP_FILTERS},
 };
 
 const bool kRegistered = [] {

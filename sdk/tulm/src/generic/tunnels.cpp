@@ -1,6 +1,8 @@
 #include "generic/tunnels.h"
 
 #include "generic/loopback_steps.h"
+#include "packets/byte_order.h"
+#include "packets/checksums.h"
 #include "packets/offload_packet.h"
 #include "tulm/test_support.h"
 #include "tulm/tests.h"
@@ -206,6 +208,31 @@ VEK_STATUS TestFiltering(TUNNEL_TEST test) {
 
 // ---- Checksums
 
+void KeepWrong(uint8_t* field, uint16_t right) {
+    if (Get16(field) == right) Put16(field, right == 1 ? 2 : 1);
+}
+
+// What the builder leaves in a checksum field for the hardware can happen to be the right checksum:
+// for UDP with incrementing data it is at one of the lengths that the test draws.
+void KeepInnerChecksumsWrong(TULM_ADAPTER_NODE* adapter, FRAME_KIND kind, uint8_t* packet,
+                             uint32_t length) {
+    const TULM_HEADER_SLOT* slots = adapter->PacketContext->Slots;  // transport, IPv4, the others
+    const uint16_t count = _TulmCountPacketHeaders(adapter->PacketContext);
+    uint8_t* ip = packet;
+    for (uint32_t slot = 2; slot < count; ++slot) ip += slots[slot].Length;
+    uint8_t* transport = ip + slots[1].Length;
+
+    (void)_TulmApplyPacketHeaders(adapter, count, packet);
+    KeepWrong(ip + IPV4_CHECKSUM, _TulmSumIpv4Header(ip));
+    if (kind == INNER_TCP) {
+        KeepWrong(transport + TCP_CHECKSUM,
+                  _TulmSumTcp(ip, false, transport, packet + length - transport, TCP_SUM_FULL));
+    } else if (kind == INNER_UDP) {
+        KeepWrong(transport + UDP_CHECKSUM, _TulmSumUdp(ip, false, transport, false));
+    }
+    (void)_TulmWritePacketHeaders(adapter, count, packet);
+}
+
 // Every frame leaves its checksums to the hardware. Unless they are `inserted`, they go out wrong.
 VEK_STATUS ExchangeOffloadedFrames(const TUNNEL_TEST& test, bool inserted, uint8_t* packet,
                                    RECEIVED_FRAME& received) {
@@ -217,7 +244,10 @@ VEK_STATUS ExchangeOffloadedFrames(const TUNNEL_TEST& test, bool inserted, uint8
         ChooseFrame(test, kind);
         const uint16_t length =
             _TulmBuildOffloadTestPacket(test.Adapter, test.Parameters, nullptr, 0, nullptr, packet);
-        if (!inserted) (void)VekSetChecksumOffload(handle, 0);
+        if (!inserted) {
+            (void)VekSetChecksumOffload(handle, 0);
+            if (length != 0) KeepInnerChecksumsWrong(test.Adapter, kind, packet, length);
+        }
         status = Send(test, packet, length);
         if (status != VEK_SUCCESS) return status;
 

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "machine/models/dovra/cable_tester.h"
 #include "machine/models/dovra/chipset_model.h"
 #include "machine/models/dovra/phy_model.h"
 
@@ -48,6 +49,7 @@ constexpr uint32_t MMD_DATA = 14;
 constexpr uint32_t M88_EXTENDED_CONTROL = 20;
 constexpr uint16_t M88_DOWNSHIFT = 0x0F00;  // the first M88 has none
 constexpr uint32_t FIRST_M88 = 0x01410C50;
+constexpr uint32_t K467 = 0x01515820;
 
 constexpr uint32_t LAST_UNPAGED = 15;
 constexpr uint32_t PAGE_SELECT = 22;
@@ -126,6 +128,7 @@ struct PHY {
     bool TwoAddresses = false;  // a chipset's qnl or pym PHY
     MACHINE_MDIO_PHY Part;      // its Address is that of the frame under way
     DOVRA_MODEL_COPPER_PARTNER Partner;
+    CABLE_TESTER Tester;
     uint64_t LinkAt = 0;
     DOVRA_MODEL_PHY_STATE State = DOVRA_MODEL_PHY_STATE::AWAKE;
 };
@@ -168,6 +171,7 @@ uint32_t LocateInQnl(PHY& phy, uint32_t reg) {
 }
 
 uint32_t LocateInM88(PHY& phy, uint32_t reg) {
+    if (phy.Tester.HasPageSelect && reg != PAGE_SELECT && reg != M88_CABLE_TESTER) return reg;
     const uint32_t place = OnPageOf(phy, PAGE_SELECT, reg);
     if (place != MMD_DATA || MMD_FUNCTION.Of(Stored(phy, MMD_CONTROL)) == 0) return place;
     return MachinePhyPlace(DOVRA_MODEL_MMD + MMD_DEVICE.Of(Stored(phy, MMD_CONTROL)),
@@ -251,6 +255,7 @@ uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
     const bool too_fast =
         phy.State == DOVRA_MODEL_PHY_STATE::SLOW && !(Stored(phy, PORT_MODE) & PORT_MODE_SLOW);
     if (too_fast && (place == ID_HIGH || place == ID_LOW)) return 0xFFFF;
+    BeforePhyRead(phy.Tester, place);
     const uint16_t value = MachinePhyLoad(part, place);
     const LINK link = LinkOf(phy);
     if (!link.Up) return value;
@@ -269,6 +274,7 @@ void Write(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
     }
     if (place == M88_EXTENDED_CONTROL && phy.Id >> 4 == FIRST_M88 >> 4) value &= ~M88_DOWNSHIFT;
     MachinePhyStore(part, place, value);
+    AfterPhyWrite(phy.Tester, place, value);
 }
 
 // ---- Power-on
@@ -282,7 +288,29 @@ constexpr MACHINE_PHY_RULE kRules[] = {
     {.Place = GIGABIT_STATUS, .ReadOnly = 0xFFFF},
 };
 
+TESTER_KIND TesterOf(const PHY& phy, uint32_t type) {
+    switch (phy.Kind) {
+        case KIND::M88:
+            return type >= 30 ? TESTER_KIND::PAGE_7 : TESTER_KIND::M88;
+        case KIND::OVQ:
+            return TESTER_KIND::PULSE;
+        case KIND::K273:
+            return type == 18 ? TESTER_KIND::K390 : TESTER_KIND::K273;
+        case KIND::YAL:
+            return TESTER_KIND::YAL;
+        case KIND::QNL:
+            return TESTER_KIND::EC022;
+        case KIND::K368:
+            return TESTER_KIND::ATH;
+        case KIND::K367:
+        case KIND::K330:
+            break;
+    }
+    return phy.Id >> 4 == K467 >> 4 ? TESTER_KIND::INDIRECT_LSI : TESTER_KIND::LSI;
+}
+
 void LoadDefaults(PHY& phy) {
+    phy.Tester.Forget();
     const bool gigabit = phy.Kind != KIND::YAL;
     phy.Part.Registers = {
         {PHY_CONTROL, gigabit ? 0x1140 : 0x3100},
@@ -333,6 +361,7 @@ bool Create(FUNCTION& function) {
                 .Locate = Locate,
                 .Read = Read,
                 .Write = Write};
+    phy.Tester = {.Kind = TesterOf(phy, TypeOf(function)), .Port = &function, .Phy = &phy.Part};
 
     if (phy.Present) port.ResetPhy = ResetPhy;
     if (port.Media == MEDIA::COPPER) port.Link = CopperLink;
@@ -434,4 +463,9 @@ void DovraModelSetPhyState(MACHINE_DEVICE* device, DOVRA_MODEL_PHY_STATE state) 
 void DovraModelSetCopperPartner(MACHINE_DEVICE* device, DOVRA_MODEL_COPPER_PARTNER partner) {
     const ENTRY entry(device);
     PhyOf(entry.Function).Partner = partner;
+}
+
+void DovraModelSetCable(MACHINE_DEVICE* device, const DOVRA_MODEL_CABLE& cable) {
+    const ENTRY entry(device);
+    PhyOf(entry.Function).Tester.Cable = cable;
 }

@@ -31,6 +31,19 @@ struct DOVRA_MODEL_COPPER_PARTNER {
 };
 void DovraModelSetCopperPartner(MACHINE_DEVICE* device, DOVRA_MODEL_COPPER_PARTNER partner);
 
+// What the PHY's cable tester meets. A PHY that cannot tell a mismatch calls the pair good; one
+// that has no word for "busy" calls it invalid.
+enum class DOVRA_MODEL_PAIR { GOOD, SHORT, OPEN, MISMATCH, INVALID, BUSY };
+struct DOVRA_MODEL_CABLE_PAIR {
+    DOVRA_MODEL_PAIR State = DOVRA_MODEL_PAIR::GOOD;
+    uint32_t Metres = 0;  // to the fault; below 170
+};
+struct DOVRA_MODEL_CABLE {
+    DOVRA_MODEL_CABLE_PAIR Pairs[4] = {};
+    bool TesterHangs = false;
+};
+void DovraModelSetCable(MACHINE_DEVICE* device, const DOVRA_MODEL_CABLE& cable);
+
 // The n-th MDIO or I2C command from now on is answered with the error bit; if `arrives`, it has
 // had its effect all the same. With 0 none, and the answer is whether the failure came to pass.
 bool DovraModelFailPhyCommand(MACHINE_DEVICE* device, uint32_t n, bool arrives = false);

@@ -16,6 +16,7 @@ constexpr struct {
     {TULM_MULTI_ADAPTER_LIST_FULL, "Multi adapter tx/rx list is full"},
     {TULM_MULTI_ADAPTER_LIST_EMPTY, "Multi adapter tx/rx list is empty"},
     {TULM_CABLE_DIAGNOSTIC_FAILED, "Cable diagnostic falure"},
+    {TULM_PHY_LINK_STILL_UP, "PHY configuration failed: link is still up"},
     {TULM_HEADER_TYPE_INVALID, "Header Type Invalid"},
     {TULM_RESPONDER_NOT_FOUND, "Responder was not found"},
     {TULM_CABLE_NOT_FOUND, "Cable was not found"},

@@ -16,7 +16,10 @@
 #include "generic/time_stamps.h"
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
+#include "module0/diagnostics/k30x_cable_quality.h"
 #include "module0/diagnostics/k30x_loopback_tests.h"
+#include "module0/diagnostics/k30x_pulse_tdr.h"
+#include "module0/diagnostics/k30x_tdr_verdicts.h"
 #include "module0/diagnostics/k30x_test_list.h"
 #include "module0/link/k30x_link_modes.h"
 #include "module0/phy/k30x_phy.h"
@@ -173,18 +176,31 @@ void FillHardwareTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
     if (index == K30X_K461) table->TestFlashSecurity = TulmGenericTestFlashSecurity;
 }
 
+TULM_K30X_CABLE_TEST* CableTestOf(VEK_MAC_TYPE index, dovra_phy_type phy) {
+    if (index >= K30X_K476) return _TulmM88GetCableQuality;
+    if (phy == dovra_phy_ovq2 || phy == dovra_phy_ovq3) return _TulmK30xDrumovGetCableQuality;
+    if (K30xIsOneOf(index, K30X_K300, K30X_K305, K30X_K363)) return _TulmM88GetCableQuality;
+    if (phy == dovra_phy_K273) return _TulmK273GetCableQuality;
+    if (phy == dovra_phy_qnl) return _TulmK30x88EC022GetCableQuality;
+    if (phy >= dovra_phy_K367 && phy <= dovra_phy_K330) return _TulmPymLsiGetCableQuality;
+    if (phy == dovra_phy_K368) return _TulmPymAthGetCableQuality;
+    return phy == dovra_phy_yal ? _TulmYalGetCableQuality : nullptr;
+}
+
+void FillCableTests(VEK_MAC_TYPE index, dovra_phy_type phy, TABLE* table) {
+    TULM_K30X_CABLE_TEST* const test = CableTestOf(index, phy);
+    if (test == nullptr) return;
+    table->GetCableQuality = test;
+    table->TestTdr = _TulmK30xTdrTest;
+    if (test == _TulmM88GetCableQuality && index < K30X_K476) table->TestTdr = _TulmM88TdrTest;
+    if (test == _TulmYalGetCableQuality) table->TestTdr = _TulmYalTestTdr;
+}
+
 // Only an adapter that is open for traffic is asked; any other counts as not copper.
 bool FindsCopper(const TULM_ADAPTER_NODE* adapter) {
     if ((adapter->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) return false;
     (void)_VekK30xInitPhyParamsIfNeeded(adapter->VekHandle);
     return K30xIsCopper(adapter);
-}
-
-void FillCableTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
-    if (K30xPhyTypeOf(adapter) == dovra_phy_yal) {
-        table->GetCableQuality = _TulmYalGetCableQuality;
-        table->TestTdr = _TulmYalTestTdr;
-    }
 }
 
 }  // namespace
@@ -197,7 +213,7 @@ VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     FillPacketTests(adapter->VekHandle, table);
     FillLoopbackTests(index, copper, table);
     FillOffloadAndFilterTests(index, table);
+    if (copper) FillCableTests(index, K30xPhyTypeOf(adapter), table);
     FillHardwareTests(adapter, table);
-    if (copper) FillCableTests(adapter, table);
     return VEK_SUCCESS;
 }

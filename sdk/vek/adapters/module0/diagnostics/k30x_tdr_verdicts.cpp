@@ -4,15 +4,14 @@
 
 #include "entry/test_frame.h"
 #include "families/cable_quality.h"
+#include "module0/diagnostics/k30x_cable_testers.h"
 #include "tulm/tests.h"
-#include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t kAttempts = 3;
 constexpr uint32_t kAfterAttemptMs = 1000;
 
-constexpr BIT_FIELD M88_PAIR_STATUS = Bits(14, 13);
 constexpr const char* kM88Problems[] = {nullptr, "Short", "Open", "Internal TDR Test Error"};
 constexpr uint32_t kPairC = 2;
 
@@ -35,7 +34,7 @@ bool ExamineM88Pairs(const uint32_t* words, char* text) {
     bool first = true;
     bool found = true;
     for (uint32_t pair = 0; pair < TULM_CABLE_PAIRS; ++pair) {
-        const char* problem = kM88Problems[GetBits(words[pair], M88_PAIR_STATUS)];
+        const char* problem = kM88Problems[_TulmM88StatusOfWord(words[pair])];
         if (problem == nullptr) continue;
         if (first) Append(text, "TDR Test located problems on pair(s):\n");
         first = false;
@@ -82,4 +81,11 @@ VEK_STATUS _TulmM88JudgeTdr(bool completed, bool good, const uint32_t* words, ch
     Append(text, "Connection test cancelled by user.\n");
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TDR test cancelled by user.\n");
     return _TulmMakeStatus(TULM_OPERATOR_TERMINATION);
+}
+
+VEK_STATUS _TulmM88TdrTest(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop) {
+    uint32_t words[TULM_CABLE_PAIRS];
+    bool good = false;
+    const bool completed = _TulmM88PerformTdr(adapter, words, &good);
+    return _TulmM88JudgeTdr(completed, good, words, text, stop);
 }

@@ -9,7 +9,8 @@ VEK_STATUS _TulmK30xTdrTest(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WO
 
 // The verdict of _TulmM88TdrTest on one run of the M88 tester and its four result words. A fault on
 // pair A or B alone passes; TULM_CABLE_NOT_FOUND for one on C or D, TULM_CABLE_DIAGNOSTIC_FAILED
-// for a run that did not finish. Not built: _TulmM88TdrTest itself, which hands this the results of
-// _TulmM88PerformTdr.
+// for a run that did not finish.
 VEK_STATUS _TulmM88JudgeTdr(bool completed, bool good, const uint32_t* words, char* text,
                             const TULM_STOP_WORD* stop);
+// For an M88 that has no page 7. `stop` is read once, after the run.
+VEK_STATUS _TulmM88TdrTest(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);

@@ -44,7 +44,9 @@ bool CommitsToBank(VEK_ADAPTER_HANDLE handle, uint32_t expected) {
 
 bool CommitsToBothBanks(VEK_ADAPTER_HANDLE handle) {
     uint32_t firmware = 0;
-    if (VekGetFirmwareStatus(handle, &firmware) != VEK_SUCCESS || firmware != 0) {
+    // A commit would store a fresh checksum over damaged contents, and so hide the damage.
+    if (VekGetFirmwareStatus(handle, &firmware) != VEK_SUCCESS || firmware != 0 ||
+        VekVerifyEepromChecksum(handle) != VEK_SUCCESS) {
         return FailShadowRam("Flash not present or not valid!");
     }
     uint32_t first = 0;

@@ -44,6 +44,8 @@ TEST(BrenqHardwareTests, EachDefectIsFoundByItsTest) {
          TULM_REGISTER_TEST_FAILED, "Can't disable link manageability"},
         {"", TULM_TEST_EEPROM, [](DEVICE d) { BrenqModelSetWord(d, 0x2000, 1); },
          TULM_EEPROM_TEST_FAILED, "EEPROM test failed"},
+        {"", TULM_TEST_SHADOW_RAM, [](DEVICE d) { BrenqModelSetWord(d, 0x2000, 1); },
+         TULM_FLASH_TEST_FAILED, "Flash not present or not valid!\n"},
         {"", TULM_TEST_SHADOW_RAM, [](DEVICE d) { BrenqModelAnswer(d, 0x0703, 1); },
          TULM_FLASH_TEST_FAILED, "Update SW XSum failed!\n"},
         {"", TULM_TEST_SHADOW_RAM,

@@ -18,7 +18,7 @@ void LorvexWholeTestList(benchmark::State& state) {
 }
 BENCHMARK(LorvexWholeTestList)
     ->Arg(kLorvexV129)
-    ->Arg(kLorvexV345)
+    ->Arg(kLorvexV344)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

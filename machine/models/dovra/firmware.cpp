@@ -15,6 +15,11 @@ constexpr uint32_t STATE_VALID = Bit(15);
 constexpr BITS STATE_MODE = {3, 1};
 constexpr uint32_t MODE_AWAITING_FIRMWARE = 4;
 
+constexpr uint32_t SELF_TEST_COMMAND = 0x42;
+constexpr uint32_t SELF_TEST_RESULT = 0x5B6C;
+constexpr uint32_t SELF_TEST_GOOD = 0x119;
+constexpr uint32_t FIRMWARE_CLOCK = 0x8F14;
+
 constexpr uint32_t RAM = 0x8800;
 constexpr uint32_t RAM_WORDS = 448;
 
@@ -66,6 +71,7 @@ void RunCommand(FUNCTION& function) {
         const std::vector<uint32_t> reply = std::exchange(firmware.NextReply, {});
         for (uint32_t i = 0; i < reply.size() && i < RAM_WORDS; i++)
             Cell(function, RAM + 4 * i) = reply[i];
+        if ((first & 0xFF) == SELF_TEST_COMMAND) Cell(function, SELF_TEST_RESULT) |= SELF_TEST_GOOD;
         Cell(function, HOST_CONTROL) |= STATUS_VALID;
     }
     Cell(function, HOST_CONTROL) &= ~COMMAND;
@@ -106,6 +112,8 @@ void WriteRam(FUNCTION& function, uint32_t offset, uint32_t value) {
     firmware.Arriving[place / 4] = value;
 }
 
+uint32_t ReadClock(FUNCTION& function, uint32_t offset) { return MachineTime() / MILLISECOND; }
+
 void Reset(FUNCTION& function, RESET kind) {
     if (kind != RESET::POWER) return;
     Cell(function, HOST_CONTROL) = ENABLED | (CanLoad(function) ? WINDOW_MOVES : 0);
@@ -115,6 +123,7 @@ void Reset(FUNCTION& function, RESET kind) {
 constexpr REGISTER kRegisters[] = {
     {.Offset = RAM, .Count = RAM_WORDS, .Shared = true, .Write = WriteRam},
     {.Offset = HOST_CONTROL, .Shared = true, .Write = WriteControl},
+    {.Offset = FIRMWARE_CLOCK, .Shared = true, .Read = ReadClock},
     {.Offset = WINDOW_BASE, .Shared = true},
 };
 

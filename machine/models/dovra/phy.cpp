@@ -56,6 +56,11 @@ constexpr uint32_t PAGE_SELECT = 22;
 constexpr uint32_t K273_SECOND_SELECT = 29;
 constexpr uint32_t OFFSET_SELECT = 31;  // has the page in its bits from 5 on
 constexpr uint32_t QNL_POWER = 25;
+constexpr uint32_t QNL_CONTROL = 16;
+constexpr uint16_t QNL_ENERGY_DETECT = Bit(9) | Bit(8);
+constexpr uint32_t QNL_STATUS = 17;
+constexpr uint16_t QNL_SLEEPS = Bit(4);
+constexpr uint32_t MAC_PHY_POWER_DOWN = Bit(24);
 
 constexpr uint32_t PORT_ADDRESS = 1;
 constexpr uint32_t COPPER_ADDRESS = 2;
@@ -258,6 +263,10 @@ uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
     BeforePhyRead(phy.Tester, place);
     const uint16_t value = MachinePhyLoad(part, place);
     const LINK link = LinkOf(phy);
+    if (phy.Kind == KIND::QNL && place == QNL_STATUS && !phy.Partner.Present &&
+        (Stored(phy, QNL_CONTROL) & QNL_ENERGY_DETECT) == QNL_ENERGY_DETECT) {
+        return value | QNL_SLEEPS;
+    }
     if (!link.Up) return value;
     const bool negotiated = Stored(phy, PHY_CONTROL) & CONTROL_NEGOTIATE;
     if (place == PHY_STATUS) return value | STATUS_LINK | (negotiated ? STATUS_NEGOTIATED : 0);
@@ -414,6 +423,9 @@ bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
 }
 
 uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg) {
+    const bool powered_down =
+        PhyOf(function).Kind == KIND::QNL && (Cell(function, CONTROL) & MAC_PHY_POWER_DOWN);
+    if (powered_down && reg == ID_HIGH) return 0;
     return Transfer(function, {.Operation = MACHINE_MDIO_READ_22, .Phy = address, .Target = reg});
 }
 

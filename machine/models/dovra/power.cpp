@@ -23,12 +23,21 @@ constexpr uint32_t LOW_THRESHOLD = 0x8104;
 constexpr uint32_t MIDDLE_THRESHOLD = 0x8108;
 constexpr uint32_t HIGH_THRESHOLD = 0x810C;
 constexpr BITS DEGREES = {8, 0};
+constexpr BITS HYSTERESIS = {23, 16};
 constexpr uint32_t THERMAL_STATUS = 0x8110;
+constexpr uint32_t FORCED_TEMPERATURE = 0x811C;
+constexpr uint32_t FORCED_ON = Bit(31);
+constexpr uint32_t NEGATIVE = Bit(8);
 
 constexpr struct {
     uint32_t Threshold;
     uint32_t Alarm;
-} kAlarms[] = {{LOW_THRESHOLD, Bit(29)}, {MIDDLE_THRESHOLD, Bit(21)}, {HIGH_THRESHOLD, Bit(13)}};
+    uint32_t Event;
+} kAlarms[] = {
+    {LOW_THRESHOLD, Bit(29), Bit(30)},
+    {MIDDLE_THRESHOLD, Bit(21), Bit(1)},
+    {HIGH_THRESHOLD, Bit(13), Bit(0)},
+};
 
 // Every partner agrees to it, and idles whenever it may.
 uint32_t ReadEeeControl(FUNCTION& function, uint32_t offset) {
@@ -52,6 +61,21 @@ uint32_t ReadThermalStatus(FUNCTION& function, uint32_t offset) {
     return status;
 }
 
+// An event comes above its threshold and goes below the threshold less the hysteresis.
+void WriteForcedTemperature(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Cell(function, offset) = value;
+    const uint32_t reading =
+        DEGREES.Of(value & FORCED_ON ? value : Cell(function, TEMPERATURE).load());
+    const uint32_t degrees = reading & NEGATIVE ? 0 : reading;
+    for (const auto& row : kAlarms) {
+        const uint32_t threshold = Cell(function, row.Threshold);
+        if (degrees > DEGREES.Of(threshold)) Cell(function, THERMAL_STATUS) |= row.Event;
+        if (degrees + HYSTERESIS.Of(threshold) < DEGREES.Of(threshold)) {
+            Cell(function, THERMAL_STATUS) &= ~row.Event;
+        }
+    }
+}
+
 constexpr REGISTER kEee[] = {
     {.Offset = EEE_CONTROL,
      .ReadOnly = TRANSMIT_IDLES | RECEIVE_IDLES | NEGOTIATED,
@@ -64,6 +88,7 @@ constexpr REGISTER kThermal[] = {
     {.Offset = MIDDLE_THRESHOLD, .PowerOnValue = 105, .Shared = true},
     {.Offset = HIGH_THRESHOLD, .PowerOnValue = 110, .Shared = true},
     {.Offset = THERMAL_STATUS, .Shared = true, .ReadOnly = ALL_BITS, .Read = ReadThermalStatus},
+    {.Offset = FORCED_TEMPERATURE, .Shared = true, .Write = WriteForcedTemperature},
 };
 
 }  // namespace

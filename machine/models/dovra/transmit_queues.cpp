@@ -21,6 +21,9 @@ constexpr uint32_t VIRTUAL_TRANSMIT_ENABLES = 0xC90;
 constexpr uint32_t VIRTUAL_SENT = 0xF14;
 constexpr uint32_t VIRTUAL_SENT_BYTES = 0xF34;
 constexpr uint32_t SEGMENTED_PACKETS = 0x40F8;
+constexpr uint32_t COALESCING = 0x2508;
+constexpr uint32_t COALESCING_ON = Bit(31);
+constexpr uint32_t COALESCING_COUNT = 0x3F1C;
 
 constexpr QUEUE_BANKS kQueues = {0x3800, 0xE000};
 constexpr uint32_t QUEUE_OF_K302 = 0x420;
@@ -216,6 +219,9 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
     TrafficOf(port).ProtectedFrame = order.LinkSec;
     SendFrame(port, frame, damaged);
     TrafficOf(port).ProtectedFrame = false;
+    if (IsType(port, 31, 32) && (Cell(port, COALESCING) & COALESCING_ON)) {
+        ++Cell(port, COALESCING_COUNT);
+    }
 }
 
 void SendPacket(FUNCTION& function, QUEUE& queue) {

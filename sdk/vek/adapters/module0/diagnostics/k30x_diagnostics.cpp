@@ -17,7 +17,10 @@
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
 #include "module0/diagnostics/k30x_cable_quality.h"
+#include "module0/diagnostics/k30x_firmware_tests.h"
+#include "module0/diagnostics/k30x_health_checks.h"
 #include "module0/diagnostics/k30x_loopback_tests.h"
+#include "module0/diagnostics/k30x_offload_checks.h"
 #include "module0/diagnostics/k30x_pulse_tdr.h"
 #include "module0/diagnostics/k30x_tdr_verdicts.h"
 #include "module0/diagnostics/k30x_test_list.h"
@@ -196,6 +199,31 @@ void FillCableTests(VEK_MAC_TYPE index, dovra_phy_type phy, TABLE* table) {
     if (test == _TulmYalGetCableQuality) table->TestTdr = _TulmYalTestTdr;
 }
 
+void FillHealthChecks(const TULM_ADAPTER_NODE* adapter, bool copper, TABLE* table) {
+    const VEK_MAC_TYPE index = K30xIndexOf(adapter);
+    const dovra_phy_type phy = K30xPhyTypeOf(adapter);
+    table->TestIovMailbox = _TulmK30xTestIovMailbox;
+    table->TestFirmwareInterface = _TulmK30xTestFirmwareInterface;
+    table->TestKxb = _TulmK30xTestKxb;
+    table->GetKxbStatus = _TulmK30xGetKxbStatus;
+    if (phy == dovra_phy_qnl || (copper && (phy == dovra_phy_ovq2 || phy == dovra_phy_ovq3))) {
+        table->TestPhyPowerDown = _TulmK30xTestPhyPowerDown;
+        table->TestLinkDisconnect = _TulmK30xTestLinkDisconnect;
+    }
+    if (K30xIsOneOf(index, K30X_K475, K30X_K476)) {
+        table->TestOverheatingAlarms = _TulmK30xTestOverheatingAlarms;
+    }
+    if (index == K30X_K461) table->TestDmac = _TulmK461TestDmac;
+}
+
+void FillOffloadChecks(VEK_MAC_TYPE index, TABLE* table) {
+    table->CheckReceiveChecksumOffload = _TulmK30xCheckReceiveChecksumOffload;
+    if (index >= K30X_K330) table->CheckSctpCrcOffload = _TulmK30xCheckSctpCrcOffload;
+    if (K30xIsOneOf(index, K30X_K330, K30X_K475)) {
+        table->SetupFiveTupleFilters = _TulmK30xSetupFiveTupleFilters;
+    }
+}
+
 // Only an adapter that is open for traffic is asked; any other counts as not copper.
 bool FindsCopper(const TULM_ADAPTER_NODE* adapter) {
     if ((adapter->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) return false;
@@ -210,6 +238,8 @@ VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     const bool copper = FindsCopper(adapter);
     TABLE* table = &adapter->Functions;
     FillSmallOperations(table);
+    FillHealthChecks(adapter, copper, table);
+    FillOffloadChecks(index, table);
     FillPacketTests(adapter->VekHandle, table);
     FillLoopbackTests(index, copper, table);
     FillOffloadAndFilterTests(index, table);

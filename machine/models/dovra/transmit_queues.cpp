@@ -275,8 +275,12 @@ bool IsContext(FUNCTION& function, const uint64_t* descriptor) {
     return NOT_LEGACY.Of(descriptor) && KIND.Of(descriptor) == kind;
 }
 
-void Run(FUNCTION& function, uint32_t number) {
-    if (!IsRunning(function, number)) return;
+enum class TAKEN { NOTHING, CONTEXT, DATA };
+
+// Takes up to `most` descriptors, and tells of the last.
+TAKEN Take(FUNCTION& function, uint32_t number, uint32_t most) {
+    TAKEN taken = TAKEN::NOTHING;
+    if (!IsRunning(function, number)) return taken;
     const uint32_t at = RegistersOf(function, number);
     MACHINE_RING ring = {.Device = function.Device,
                          .Base = AddressIn(function, at + RING_BASE),
@@ -285,8 +289,10 @@ void Run(FUNCTION& function, uint32_t number) {
                          .Tail = Cell(function, at + RING_TAIL)};
     const uint32_t old_head = ring.Head;
     QUEUE& queue = function.State.Of<QUEUES>().Of[number];
-    for (uint64_t descriptor[2]; MachineRingFetch(ring, 0, descriptor); MachineRingAdvance(&ring)) {
-        if (IsContext(function, descriptor)) {
+    for (uint64_t descriptor[2]; most-- > 0 && MachineRingFetch(ring, 0, descriptor);
+         MachineRingAdvance(&ring)) {
+        taken = IsContext(function, descriptor) ? TAKEN::CONTEXT : TAKEN::DATA;
+        if (taken == TAKEN::CONTEXT) {
             std::copy_n(descriptor, 2, queue.Context);
             continue;
         }
@@ -294,14 +300,97 @@ void Run(FUNCTION& function, uint32_t number) {
         DONE.Add(descriptor, 1);
         MachineRingWriteBack(ring, 0, {&descriptor[1], 1}, 1);
     }
-    if (ring.Head == old_head) return;
+    if (ring.Head == old_head) return taken;
     Cell(function, at + RING_HEAD) = ring.Head;
     RaiseCauses(function, CAUSE_DESCRIPTOR_WRITTEN_BACK);
-    if (!HasAdvancedDescriptors(function)) return;
+    if (!HasAdvancedDescriptors(function)) return taken;
     const uint64_t writeback = AddressIn(function, at + RING_WRITEBACK);
     if (writeback & WRITEBACK_ENABLE) {
         MachineDmaWrite(function.Device, writeback & ~uint64_t{3}, &ring.Head, sizeof ring.Head);
     }
+    return taken;
+}
+
+// ---- The Qav scheduler of types 31 and 32. Every data descriptor counts as a frame of 8192 bits.
+
+constexpr uint32_t QAV_CONTROL = 0x3570;
+constexpr uint32_t QAV_RESERVATION = Bit(8);
+constexpr uint32_t QAV_FETCH_TIMER = Bit(5);
+constexpr uint32_t QAV_MODE = Bit(0);
+constexpr uint32_t SHAPER = 0x3004;  // + 0x40 a queue
+constexpr uint32_t SHAPER_ON = Bit(31);
+constexpr BITS IDLE_SLOPE = {15, 0};
+constexpr uint64_t FULL_SLOPE = 61034;
+constexpr uint32_t QUEUE_SENT = 0x10014;  // + 0x100 a queue
+constexpr uint32_t CLOCK_FRACTION = 0xB6F8;
+constexpr uint32_t CLOCK_NANOSECONDS = 0xB600;
+constexpr BITS LAUNCH_TIME = {56, 32};  // in 32 ns
+constexpr uint32_t QAV_QUEUES = 4;
+constexpr uint64_t SECOND_NS = 1'000'000'000;
+
+// Nanoseconds of the machine's clock.
+struct SCHEDULER {
+    uint64_t ReadyAt[QAV_QUEUES] = {};  // with strict priority all queues share the first
+    uint64_t WakesAt = NEVER;
+};
+
+// 0 for a time that has just passed. What the host has latched of the clock stays.
+uint64_t UntilLaunch(FUNCTION& function, const uint64_t* context) {
+    const uint32_t low = Cell(function, CLOCK_NANOSECONDS);
+    const uint32_t high = Cell(function, CLOCK_NANOSECONDS + 4);
+    ReadRegister(function, CLOCK_FRACTION);
+    const uint64_t now = ReadRegister(function, CLOCK_NANOSECONDS);
+    Cell(function, CLOCK_NANOSECONDS) = low;
+    Cell(function, CLOCK_NANOSECONDS + 4) = high;
+    const uint64_t wait = (LAUNCH_TIME.Of(context) * 32 + SECOND_NS - now) % SECOND_NS;
+    return wait < SECOND_NS / 2 ? wait : 0;
+}
+
+// Sends what has become due, and sets a timer for the rest.
+void Schedule(FUNCTION& function) {
+    const uint32_t control = Cell(function, QAV_CONTROL);
+    if (!(control & QAV_MODE)) return;
+    SCHEDULER& scheduler = function.State.Of<SCHEDULER>();
+    const uint64_t now = MachineTime() * 1000;
+    uint64_t next = NEVER;
+    for (uint32_t q = 0; q < QAV_QUEUES; q++) {
+        const uint32_t shaper = q < 2 ? Cell(function, SHAPER + 0x40 * q).load() : 0;
+        const bool shaped = (control & QAV_RESERVATION) && (shaper & SHAPER_ON);
+        const uint64_t slope = shaped ? IDLE_SLOPE.Of(shaper) : FULL_SLOPE;
+        if (slope == 0) continue;
+        uint64_t& ready = scheduler.ReadyAt[control & QAV_RESERVATION ? q : 0];
+        while (ready <= now) {
+            const TAKEN taken = Take(function, q, 1);
+            if (taken == TAKEN::NOTHING) break;
+            if (taken == TAKEN::DATA) {
+                ++Cell(function, QUEUE_SENT + 0x100 * q);
+                ready += 8192 * FULL_SLOPE / slope;
+            } else if (control & QAV_FETCH_TIMER) {
+                const uint64_t wait =
+                    UntilLaunch(function, function.State.Of<QUEUES>().Of[q].Context);
+                if (wait != 0) ready = now + wait;
+            }
+        }
+        if (ready > now) next = std::min(next, ready);
+    }
+    if (next >= scheduler.WakesAt) return;
+    scheduler.WakesAt = next;
+    After(function, (next - now + 999) / 1000, [&function] {
+        function.State.Of<SCHEDULER>().WakesAt = NEVER;
+        Schedule(function);
+    });
+}
+
+void Run(FUNCTION& function, uint32_t number) {
+    if (!IsType(function, 31, 32) || !(Cell(function, QAV_CONTROL) & QAV_MODE)) {
+        Take(function, number, UINT32_MAX);
+        return;
+    }
+    // An idle queue saves up no credit.
+    for (uint64_t& ready : function.State.Of<SCHEDULER>().ReadyAt) {
+        ready = std::max(ready, MachineTime() * 1000);
+    }
+    Schedule(function);
 }
 
 void WriteAndRun(FUNCTION& function, uint32_t offset, uint32_t value) {
@@ -314,7 +403,10 @@ void WriteTransmitControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     for (uint32_t queue = 0; queue < MOST_QUEUES; queue++) Run(function, queue);
 }
 
-void Reset(FUNCTION& function, RESET kind) { function.State.Of<QUEUES>() = {}; }
+void Reset(FUNCTION& function, RESET kind) {
+    function.State.Of<QUEUES>() = {};
+    function.State.Of<SCHEDULER>() = {};
+}
 
 constexpr REGISTER kK302Registers[] = {
     {.Offset = TRANSMIT_CONTROL, .Write = WriteTransmitControl},

@@ -22,6 +22,7 @@
 #include "module0/diagnostics/k30x_loopback_tests.h"
 #include "module0/diagnostics/k30x_offload_checks.h"
 #include "module0/diagnostics/k30x_pulse_tdr.h"
+#include "module0/diagnostics/k30x_qav_tests.h"
 #include "module0/diagnostics/k30x_tdr_verdicts.h"
 #include "module0/diagnostics/k30x_test_list.h"
 #include "module0/link/k30x_link_modes.h"
@@ -214,6 +215,7 @@ void FillHealthChecks(const TULM_ADAPTER_NODE* adapter, bool copper, TABLE* tabl
         table->TestOverheatingAlarms = _TulmK30xTestOverheatingAlarms;
     }
     if (index == K30X_K461) table->TestDmac = _TulmK461TestDmac;
+    if (index == K30X_K461) table->TestQav = _TulmK461QavTestsEngine;
 }
 
 void FillOffloadChecks(VEK_MAC_TYPE index, TABLE* table) {

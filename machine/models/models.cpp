@@ -6,6 +6,7 @@
 #include "machine/model.h"
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/dovra/dovra_model.h"
+#include "machine/models/dovra/lpc_bridge.h"
 #include "machine/models/jorsk/jorsk_model.h"
 #include "machine/models/k20x/k20x_model.h"
 #include "machine/models/lorvex/lorvex_model.h"
@@ -22,6 +23,7 @@ std::vector<const MACHINE_MODEL*>& Models() {
         &kPlainModel,
         &kBridgeModel,
         &kDovraModel,
+        &kDovraLpcBridgeModel,
         &kK20xModel,
         &kV12xModel,
         &kLorvexModel,

@@ -8,6 +8,11 @@
 namespace dovra_model {
 
 extern const TOPIC kMacTopic;
+extern const TOPIC kK302WidthsTopic;
+extern const TOPIC kWidthsTopic;
+extern const TOPIC kEtherTypeWidthTopic;
+extern const TOPIC kResetValuesTopic;
+extern const TOPIC kCircuitBreakerTopic;
 extern const TOPIC kInterruptTopic;
 extern const TOPIC kExtendedInterruptTopic;
 extern const TOPIC kVectorTopic;
@@ -83,6 +88,11 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {1, 32, &kFlashPartTopic},
     {31, 32, &kShadowRamTopic},
     {1, 32, &kMacTopic},
+    {1, 1, &kK302WidthsTopic},
+    {2, 25, &kWidthsTopic},
+    {1, 18, &kEtherTypeWidthTopic},
+    {26, 32, &kResetValuesTopic},
+    {26, 26, &kCircuitBreakerTopic},
     {1, 32, &kInterruptTopic},
     {26, 32, &kExtendedInterruptTopic},
     {16, 17, &kVectorTopic},

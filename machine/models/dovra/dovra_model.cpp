@@ -113,6 +113,6 @@ const MACHINE_MODEL kDovraModel = {
     .Free = FreeFunction,
     .Settings =
         "sectors first_sector erase media phy phy_address phy_bus ports nvm words port vf link "
-        "flash_id flash_access flash",
+        "configured flash_id flash_access flash",
     .ConfigWritten = ConfigWritten,
 };

@@ -104,6 +104,18 @@ void NoteSize(uint8_t* section, uint32_t words) {
     SetFactoryWord(section, SIZE_WORD, std::max(std::countr_zero(words) - 7, 0) << 10);
 }
 
+// Without configured=1 a part comes as from its maker: valid, but not signed off for a product.
+void NoteSignature(FUNCTION& function, uint8_t* section, uint32_t words) {
+    if (MachineNumberSetting(function.Device, "configured", 0, 1) == 0) return;
+    const uint16_t size = (std::countr_zero(words) - 6) << 10;
+    if (TypeOf(function) <= 12) {
+        SetFactoryWord(section, 0x0A, SIGNATURE.With(1));
+    } else {
+        SetFactoryWord(section, SIZE_WORD,
+                       IsType(function, 15, 17) ? 0x7E00 : SIGNATURE.With(1) | size);
+    }
+}
+
 void NoteFlashSize(FUNCTION& function, uint8_t* section) {
     const uint32_t code = FlashSizeCode(function);
     const uint16_t control = Get(section, Word(0x0F));
@@ -121,6 +133,7 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     FillNvmSection(bytes, device->Place, 0);
     FUNCTION& function = FunctionOf(device);
     if (IsType(function, 9, 12) && IsSpi(EepromOf(function))) NoteSize(bytes, size / 2);
+    NoteSignature(function, bytes, size / 2);
     if (FlashBytes(function) != 0) NoteFlashSize(function, bytes);
     if (!IsType(function, 28, 30)) return;
     for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {

@@ -1,6 +1,7 @@
 // The window of a chipset LAN to its registers, also to those beyond the mapped ones.
 #include <map>
 
+#include "machine/models/dovra/circuit_breaker.h"
 #include "machine/models/dovra/controller.h"
 
 namespace dovra_model {
@@ -22,7 +23,7 @@ struct HIDDEN_REGISTERS {
 
 void Access(FUNCTION& function, bool write) {
     const uint32_t address = Cell(function, ADDRESS) & ~3u;
-    const bool mapped = address < REGISTER_SPACE;
+    const bool mapped = address < REGISTER_SPACE && !IsChipsetBreakerRegister(address);
     auto& hidden = function.State.Of<HIDDEN_REGISTERS>().Values;
     if (!write) {
         Cell(function, READ_DATA) = mapped ? ReadRegister(function, address) : hidden[address];
@@ -48,6 +49,10 @@ constexpr REGISTER kRegisters[] = {
 };
 
 }  // namespace
+
+uint32_t HiddenRegister(FUNCTION& function, uint32_t address) {
+    return function.State.Of<HIDDEN_REGISTERS>().Values[address];
+}
 
 extern const TOPIC kIndirectWindowTopic = {.Registers = kRegisters, .Reset = Reset};
 

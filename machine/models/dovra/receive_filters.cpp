@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "machine/models/dovra/circuit_breaker.h"
 #include "machine/models/dovra/traffic.h"
 #include "machine/parts/frame.h"
 #include "machine/parts/rss_hash.h"
@@ -267,7 +268,7 @@ void ReceiveFrame(FUNCTION& port, MACHINE_FRAME frame, bool damaged) {
     if (!IsWanted(port, frame, headers)) return;
     if (!is_bad && TypeOf(port) >= 28) NoteWakeUp(port, frame);
     if (TrafficOf(port).FrameArrives) TrafficOf(port).FrameArrives(port, frame);
-    if (!Deliver(port, frame, headers, damaged)) {
+    if (!BreakerStopsReceiving(port, frame) && !Deliver(port, frame, headers, damaged)) {
         ++Cell(port, MISSED);
     } else if (!is_bad) {
         CountGoodFrame(port, kReceived, frame);

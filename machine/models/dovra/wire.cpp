@@ -1,6 +1,7 @@
 // A port's end of the wire, and the counting of frames.
 #include <algorithm>
 
+#include "machine/models/dovra/circuit_breaker.h"
 #include "machine/models/dovra/loopback.h"
 #include "machine/models/dovra/traffic.h"
 #include "machine/parts/frame.h"
@@ -51,7 +52,7 @@ void CountGoodFrame(FUNCTION& port, const FRAME_COUNTERS& counters, MACHINE_FRAM
 
 void SendFrame(FUNCTION& port, MACHINE_FRAME frame, bool damaged) {
     const bool loops = LoopsBack(port);
-    if (!loops && !HasLink(port)) return;
+    if ((!loops && !HasLink(port)) || BreakerStopsSending(port, frame)) return;
     TrafficOf(port).LastSentAt = MachineTime();
     ++Cell(port, ALL_SENT);
     CountBytes(port, ALL_SENT_BYTES, frame);

@@ -1,5 +1,7 @@
 #include "tulm/status.h"
 
+#include "tulm/k30x_status.h"
+
 namespace {
 
 constexpr struct {
@@ -33,6 +35,8 @@ constexpr struct {
     {TULM_PACKET_VALIDATION_FAILED, "Packet failed validation"},
     {TULM_LOOPBACK_SETUP_FAILED, "Error setting up loopback mode"},
     {TULM_NO_PACKETS_TRANSFERRED, "LB: No packets were transferred."},
+    {TULM_CIRCUIT_BREAKER_TEST_FAILED, "Circuit Breaker Test Failed."},
+    {TULM_QXV_FLASH_CONFIGURATION_ERROR, "QXV Flash Configuration Error."},
     {TULM_NO_COMMON_SPEED, "No compatible link partner or link speed was found."},
     {TULM_VLAN_VALIDATION_FAILED, "Packet failed validation with VLAN tag"},
     {TULM_TEST_MODE_NOT_SUPPORTED, "Test mode not supported by this adapter"},
@@ -46,6 +50,9 @@ constexpr struct {
     {TULM_FIFO_TEST_FAILED, "FIFO test failed"},
     {TULM_IP_SECURITY_TEST_FAILED, "IP Security Test Failed"},
     {TULM_NO_MODEM, "Adapter has no modem"},
+    {TULM_PHY_REGISTER_TEST_FAILED, "PHY register test failed"},
+    {TULM_PHY_NOT_DETECTED, "PHY was not detected"},
+    {TULM_PHY_WRITE_FAILED, "PHY write failed"},
     {TULM_TEST_NOT_SUPPORTED, "This test or feature is not supported"},
     {TULM_FLASH_TEST_FAILED, "The flash test failed"},
     {TULM_SCRIPT_SYNTAX_ERROR, "The script had a syntax error."},
@@ -57,6 +64,7 @@ constexpr struct {
     {TULM_WAKE_UP_NOT_DETECTED, "Adapter did not properly detect Wake Up packet via WUS filter."},
     {TULM_WRONG_ALARM,
      "Adapter is reporting incorrect failure, or not reporting expected failures."},
+    {TULM_SHADOW_RAM_TEST_FAILED, "Shadow RAM test failed"},
     {TULM_FLASH_SECURITY_FAILED, "Flash security test failed"},
     {TULM_IOV_TEST_FAILED, "IOV test failed"},
     {TULM_NVM_AUTOLOAD_FAILED, "NVM Auto-load test failed"},

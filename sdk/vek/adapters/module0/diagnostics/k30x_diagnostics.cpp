@@ -17,12 +17,16 @@
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
 #include "module0/diagnostics/k30x_cable_quality.h"
+#include "module0/diagnostics/k30x_circuit_breaker.h"
 #include "module0/diagnostics/k30x_firmware_tests.h"
 #include "module0/diagnostics/k30x_health_checks.h"
+#include "module0/diagnostics/k30x_interrupt_tests.h"
 #include "module0/diagnostics/k30x_loopback_tests.h"
+#include "module0/diagnostics/k30x_nvm_tests.h"
 #include "module0/diagnostics/k30x_offload_checks.h"
 #include "module0/diagnostics/k30x_pulse_tdr.h"
 #include "module0/diagnostics/k30x_qav_tests.h"
+#include "module0/diagnostics/k30x_register_tests.h"
 #include "module0/diagnostics/k30x_tdr_verdicts.h"
 #include "module0/diagnostics/k30x_test_list.h"
 #include "module0/link/k30x_link_modes.h"
@@ -175,6 +179,13 @@ void FillOffloadAndFilterTests(VEK_MAC_TYPE index, TABLE* table) {
 
 void FillHardwareTests(const TULM_ADAPTER_NODE* adapter, TABLE* table) {
     const VEK_MAC_TYPE index = K30xIndexOf(adapter);
+    table->TestRegisters = index >= K30X_K365 ? _TulmK365TestRegisters : _TulmK30xTestRegisters;
+    table->TestInterrupt = _TulmK30xTestInterrupt;
+    table->TestMsiXInterrupts = _TulmK30xTestMsiXInterrupts;
+    if (_TulmK30xHasEepromTest(adapter)) table->TestEeprom = _TulmK30xTestEeprom;
+    if (index == K30X_K461) table->TestShadowRam = _TulmK461TestShadowRam;
+    if (K30xIsChipset(index) || index >= K30X_K365)
+        table->TestCircuitBreaker = _TulmK30xTestCircuitBreaker;
     table->TestFifo = _TulmGenericTestFifo;
     table->TestLink = _TulmGenericTestLink;
     if (index == K30X_K461) table->TestFlashSecurity = TulmGenericTestFlashSecurity;

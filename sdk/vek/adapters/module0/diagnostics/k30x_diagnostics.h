@@ -7,6 +7,9 @@
 #include "tulm/diagnostics.h"
 #include "vek/operations.h"
 
+constexpr uint32_t K30X_CTRL = 0x0000;
+constexpr uint32_t K30X_CTRL_RESET = 1 << 26;
+
 inline VEK_MAC_TYPE K30xIndexOf(const TULM_ADAPTER_NODE* adapter) {
     return VekGetMacType(adapter->VekHandle);
 }

@@ -7,8 +7,8 @@
 
 K30X_DIAGNOSTICS_BENCH::K30X_DIAGNOSTICS_BENCH(uint16_t device_id, const std::string& settings,
                                                const std::string& more)
-    : ENGINE_BENCH("dovra device=" + std::to_string(device_id) + " " + settings, 1, more,
-                   kTrafficFlags | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM) {}
+    : ENGINE_BENCH("dovra configured=1 device=" + std::to_string(device_id) + " " + settings, 1,
+                   more, kTrafficFlags | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM) {}
 
 VEK_STATUS K30X_DIAGNOSTICS_BENCH::Run(uint32_t test) {
     const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 0, 0, 0};

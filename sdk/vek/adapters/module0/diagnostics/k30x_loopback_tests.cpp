@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr uint32_t CTRL = 0x0000;
 constexpr uint32_t CTRL_SPEED = 0x0300;
 constexpr uint32_t CTRL_SPEED_100 = 0x0100;
 constexpr uint32_t CTRL_FORCED_FULL_DUPLEX_LINK = 0x1841;
@@ -196,7 +195,7 @@ void ForceSpeed(VEK_ADAPTER_HANDLE handle, uint16_t phy_control, uint32_t mac_sp
     VekDelayMilliseconds(kPhySettleMs);
     (void)VekWritePhyRegister16(handle, MII_CONTROL, phy_control);
     VekDelayMilliseconds(kPhySettleMs);
-    (void)_VekK30xChangeRegister(handle, CTRL, CTRL_SPEED,
+    (void)_VekK30xChangeRegister(handle, K30X_CTRL, CTRL_SPEED,
                                  CTRL_FORCED_FULL_DUPLEX_LINK | mac_speed);
 }
 

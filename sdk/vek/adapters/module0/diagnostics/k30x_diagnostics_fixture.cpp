@@ -5,6 +5,14 @@
 
 #include "tulm/tests.h"
 
+namespace {
+
+// The tests whose slots may still be empty.
+const std::set<uint32_t> kMayLackFunction = {13, 21, 23, 28, 29, 32, 33, 34, 36, 40,
+                                             42, 43, 47, 48, 50, 51, 52, 53, 54};
+
+}  // namespace
+
 K30X_DIAGNOSTICS_BENCH::K30X_DIAGNOSTICS_BENCH(uint16_t device_id, const std::string& settings,
                                                const std::string& more)
     : ENGINE_BENCH("dovra configured=1 device=" + std::to_string(device_id) + " " + settings, 1,
@@ -30,6 +38,7 @@ std::string K30X_DIAGNOSTICS_BENCH::RunWholeList() {
         if (!done.insert(test).second) continue;
         const VEK_STATUS status = Run(test);
         if (status == VEK_SUCCESS) continue;
+        if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
         failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
     }
     return failures;

@@ -21,15 +21,18 @@ TEST(K30xDiagnostics, TestsAndLoopbackFollowControllerAndMedia) {
         const char* tests;
         const char* settings = "";
     } cases[] = {
-        {VEK_DEVICE_K302_F1, 3, "3 1 63 2 4 12 11 17 18 31 6 5"},
+        {VEK_DEVICE_K302_F1, 3, "3 1 2 4 12 11 17 18 31 6 5"},
         {VEK_DEVICE_K305_T1, 2, "3 1 2 4 12 11 17 18 31 6 8 13", "flash=131072"},
-        {VEK_DEVICE_K305_T1, 2, "3 1 63 2 4 12 11 17 18 31 6", "media=fiber"},
-        {VEK_DEVICE_K390_T1, 1, "3 1 63 2 4 12 11 17 18 31 5 19 22 20 21", "media=serdes"},
-        {VEK_DEVICE_ZWB2_T1, 1, ""},
-        {VEK_DEVICE_K366_F1, 3, ""},
-        {VEK_DEVICE_K475_T1, 2, ""},
-        {VEK_DEVICE_K461_T1, 2, ""},
-        {VEK_DEVICE_K462_T1, 2, ""},
+        {VEK_DEVICE_K305_F1, 2, "3 1 2 4 12 11 17 18 31 6"},
+        {VEK_DEVICE_K390_S1, 1, "3 1 2 4 12 11 17 18 31 5 19 22 20 21"},
+        {VEK_DEVICE_ZWB2_T1, 1, "3 1 2 4 12 11 17 18 31 6 8 13 5 19 22 20 21 27"},
+        {VEK_DEVICE_K366_F1, 3,
+         "3 1 2 4 12 11 17 18 31 6 8 13 44 19 22 20 21 23 34 36 27 28 29 30"},
+        {VEK_DEVICE_K475_T1, 2,
+         "3 1 4 12 11 17 18 31 6 8 13 5 44 19 22 20 21 23 30 41 32 33 40 46 47 48"},
+        {VEK_DEVICE_K461_T1, 2,
+         "3 1 2 4 12 11 17 18 31 6 8 13 5 44 19 22 20 21 30 41 33 40 46 48 49 50 55 51 52 54 53"},
+        {VEK_DEVICE_K462_T1, 2, "3 2 4 12 11 17 18 31 6 8 13 5 44 19 22 20 21 30 41 33 40 46 48"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -50,11 +53,12 @@ TEST(K30xDiagnostics, TheKxbTestNeedsBothBitsOfItsWord) {
 TEST(K30xDiagnostics, AManagedPortHasNoPacketTestsAndAShortListIsNotOverrun) {
     K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K366_T1);
     bench.Handle->Table.IsManageabilityEnabled = [](auto) { return uint8_t{1}; };
+    bench.Handle->Table.GetFlashInformation = [](auto, VEK_FLASH_INFO*) { return VEK_SUCCESS; };
     uint32_t test = 0, count = 1;
     EXPECT_EQ(bench.Adapter->Functions.GetSupportedTests(bench.Adapter, &count, &test),
               VEK_NOT_ENOUGH_SPACE);
     EXPECT_EQ(test, 3u);
-    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(count, 3u);  // with the test of a flash that has no window
 }
 
 TEST(K30xDiagnostics, AnAdapterThatIsNotOpenForTrafficCountsAsNotCopper) {

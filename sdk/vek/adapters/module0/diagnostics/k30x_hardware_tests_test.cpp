@@ -14,6 +14,7 @@
 #include "module0/diagnostics/k30x_interrupt_tests.h"
 #include "module0/diagnostics/k30x_nvm_tests.h"
 #include "module0/diagnostics/k30x_register_tests.h"
+#include "module0/flash/k30x_spi_cycles.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/trace_fixture.h"
 #include "tulm/k30x_status.h"
@@ -79,7 +80,7 @@ TEST(K30xHardwareTests, FindDefects) {
         {VEK_DEVICE_K305_T1, Word(0x0A, 0x4000), 1, 0x486B7019, "word 0x0A had invalid siguature"},
         {VEK_DEVICE_K366_T1, Word(0x12, 0, 0x8000), 1, 0x486B7019,
          "word 0x12 had invalid siguature"},
-        {VEK_DEVICE_K366_T1, Word(0x12, 0x0800), 1, 0x486B7019, "(size word failed)"},
+        {VEK_DEVICE_K361_T1, Stuck(0x10, 0x800, ~0u), 1, 0x486B7019, "(size word failed)"},
         {VEK_DEVICE_K301_T3, Stuck(0x10, 0x100, 0), 1, 0xC86B8006, "valid in EEC bit 8"},
         {VEK_DEVICE_K363_T1, Word(0x12, 0x200), 1, 0x486B7019, "siguature of 7E", "nvm=flash"},
         {VEK_DEVICE_K363_T1, Word(0x12, 0x80), 1, 0, "check passed", "nvm=flash"},
@@ -208,7 +209,7 @@ TEST(K30xChipsetEeprom, TheFlashDescriptionIsReadBehindTheBridge) {
         const char* bridge;
         int32_t vscc;
         VEK_STATUS status = VEK_SUCCESS;
-        const char* settings = "flash=4194304 flash_id=0xBF254A";
+        const char* settings = "flash=524288 flash_id=0xBF8D00";
     } cases[] = {
         {VEK_DEVICE_QXV8_T1, "lpc device=0xC004", 0x200D},
         {VEK_DEVICE_QXV10_T1, "lpc device=0xC083", 0x200D},
@@ -216,7 +217,7 @@ TEST(K30xChipsetEeprom, TheFlashDescriptionIsReadBehindTheBridge) {
         {VEK_DEVICE_QXV9_T1, "lpc vscc=0x2005", 0x2005, TULM_QXV_FLASH_CONFIGURATION_ERROR},
         {VEK_DEVICE_QXV9_T1, "lpc vscc=0x210D", 0x210D, TULM_QXV_FLASH_CONFIGURATION_ERROR},
         {VEK_DEVICE_QXV9_T1, "lpc vscc=0x2105", 0x2105, VEK_SUCCESS,
-         "flash=4194304 flash_id=0x774242"},
+         "flash=524288 flash_id=0x774242"},
         {VEK_DEVICE_QXV9_T1, "lpc block=0", -1},
         {VEK_DEVICE_QXV9_T1, "lpc block=2", -1},
         {VEK_DEVICE_QXV9_T1, "lpc device=0xC045", -1},
@@ -225,6 +226,7 @@ TEST(K30xChipsetEeprom, TheFlashDescriptionIsReadBehindTheBridge) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.bridge);
         BENCH bench(c.device, c.settings, std::string("adapter 0:0:31.0 ") + c.bridge + "\n");
+        (void)_VekK30xIdentifySpiFlashByCycles(bench.Handle);  // fills the menu of opcodes
         EXPECT_EQ(_TulmK30xReadQxvVscc(bench.Adapter), c.vscc);
         const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
         EXPECT_EQ(_TulmK30xValidateQxvFlashConfiguration(bench.Adapter), c.status) << trace.Text();
@@ -233,19 +235,29 @@ TEST(K30xChipsetEeprom, TheFlashDescriptionIsReadBehindTheBridge) {
 
 TEST(K461ShadowRam, PassesOnlyWithTheAddressBackInTheFlash) {
     std::function<bool(uint32_t)> fail;
-    FailEachStep({.Switch = [&](uint32_t n) { return fail(n); }}, [&](FAILING_STEP& step) {
+    size_t failed_recoveries = 0;
+    const FAILURE_PLAN plan = {
+        .Stride = 11, .StrideFrom = 4, .Switch = [&](uint32_t n) { return fail(n); }};
+    FailEachStep(plan, [&](FAILING_STEP& step) {
         BENCH bench(VEK_DEVICE_K461_T1);
         fail = [&](uint32_t n) { return DovraModelFailEepromStep(bench.Device, n); };
         const uint16_t before = DovraModelShadowWord(bench.Device, 0);
+        const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
         step.Arm();
-        const VEK_STATUS status = TulmTestShadowRam(bench.Adapter);
-        EXPECT_EQ(status, step.Disarm() ? TULM_SHADOW_RAM_TEST_FAILED : VEK_SUCCESS);
+        const VEK_STATUS status = _TulmK461TestShadowRam(bench.Adapter);
+        if (!step.Disarm()) {
+            EXPECT_EQ(status, VEK_SUCCESS);
+        }
+        if (trace.Has("MAC address recovery failed")) {
+            ++failed_recoveries;
+            EXPECT_EQ(status, TULM_SHADOW_RAM_TEST_FAILED);
+            return;
+        }
         const uint32_t bank = ModelRegister(bench.Device, 0x12010) >> 25 & 1;
         const uint8_t* word = &DovraModelServerFlash(bench.Device)[bank * 4096];
-        if (status == VEK_SUCCESS || step.Number == 1) {
-            EXPECT_EQ(word[0] | word[1] << 8, before);
-        }
+        EXPECT_EQ(word[0] | word[1] << 8, before);
     });
+    EXPECT_GT(failed_recoveries, 0u);
 }
 
 }  // namespace

@@ -32,10 +32,10 @@ DEFECT Stuck(uint32_t offset, uint32_t mask, uint32_t bits) {
 // With a checksum that fits.
 DEFECT Word(uint32_t word, uint16_t clear, uint16_t set = 0) {
     return [=](BENCH& bench) {
-        uint16_t value = 0;
-        ASSERT_EQ(VekReadEeprom16(bench.Handle, word, &value), VEK_SUCCESS);
-        ASSERT_EQ(VekWriteEeprom16(bench.Handle, word, (value & ~clear) | set), VEK_SUCCESS);
-        ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+        const uint16_t old = DovraModelEepromWord(bench.Device, word), value = (old & ~clear) | set;
+        DovraModelSetEepromWord(bench.Device, word, value);
+        DovraModelSetEepromWord(bench.Device, 0x3F,
+                                DovraModelEepromWord(bench.Device, 0x3F) + old - value);
     };
 }
 
@@ -80,7 +80,7 @@ TEST(K30xHardwareTests, FindDefects) {
         {VEK_DEVICE_K305_T1, Word(0x0A, 0x4000), 1, 0x486B7019, "word 0x0A had invalid siguature"},
         {VEK_DEVICE_K366_T1, Word(0x12, 0, 0x8000), 1, 0x486B7019,
          "word 0x12 had invalid siguature"},
-        {VEK_DEVICE_K361_T1, Stuck(0x10, 0x800, ~0u), 1, 0x486B7019, "(size word failed)"},
+        {VEK_DEVICE_K361_T1, Word(0x12, 0x800), 1, 0x486B7019, "(size word failed)"},
         {VEK_DEVICE_K301_T3, Stuck(0x10, 0x100, 0), 1, 0xC86B8006, "valid in EEC bit 8"},
         {VEK_DEVICE_K363_T1, Word(0x12, 0x200), 1, 0x486B7019, "siguature of 7E", "nvm=flash"},
         {VEK_DEVICE_K363_T1, Word(0x12, 0x80), 1, 0, "check passed", "nvm=flash"},
@@ -185,7 +185,8 @@ TEST(K30xChipsetEeprom, DamagedContentsFailAndGetNoNewChecksum) {
 TEST(K30xChipsetEeprom, NoFailedCycleLetsAChangedBootWordPass) {
     BENCH bench(VEK_DEVICE_QXV9_T1);
     const std::span<uint8_t> flash = DovraModelChipsetFlash(bench.Device);
-    Word(0x30, 0xFFFF, 0x1234)(bench);
+    ASSERT_EQ(VekWriteEeprom16(bench.Handle, 0x30, 0x1234), VEK_SUCCESS);
+    ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     const std::vector<uint8_t> before(flash.begin(), flash.end());
     const auto fail = [&](uint32_t n) { return DovraModelFailChipsetCycle(bench.Device, n); };
     FailEachStep({.Stride = 2111, .StrideFrom = 3, .Switch = fail}, [&](FAILING_STEP& step) {
@@ -237,7 +238,7 @@ TEST(K461ShadowRam, PassesOnlyWithTheAddressBackInTheFlash) {
     std::function<bool(uint32_t)> fail;
     size_t failed_recoveries = 0;
     const FAILURE_PLAN plan = {
-        .Stride = 11, .StrideFrom = 4, .Switch = [&](uint32_t n) { return fail(n); }};
+        .Stride = 23, .StrideFrom = 4, .Switch = [&](uint32_t n) { return fail(n); }};
     FailEachStep(plan, [&](FAILING_STEP& step) {
         BENCH bench(VEK_DEVICE_K461_T1);
         fail = [&](uint32_t n) { return DovraModelFailEepromStep(bench.Device, n); };

@@ -16,11 +16,15 @@ constexpr uint32_t PAGE_ADDRESS = 0xFFFF'F000;
 constexpr uint32_t DESCRIPTOR_ADDRESS = 0xFFFF'FFF0;
 constexpr uint32_t RING_BYTES = 0xF'FF80;
 
+void WriteWaterMark(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Store(function, offset, value & 0xFFF8);
+}
+
 constexpr REGISTER kK302Widths[] = {
     Keeps(0x110, PAGE_ADDRESS),  // the two receive rings
     Keeps(0x118, RING_BYTES),   Keeps(0x138, PAGE_ADDRESS),
-    Keeps(0x140, RING_BYTES),   Keeps(0x160, 0xFFF8),        // the high water mark
-    Keeps(0x408, 0xFFFF'FFC0),  Keeps(0x420, PAGE_ADDRESS),  // the transmit ring
+    Keeps(0x140, RING_BYTES),   {.Offset = 0x160, .Write = WriteWaterMark},  // the high water mark
+    Keeps(0x408, 0xFFFF'FFC0),  Keeps(0x420, PAGE_ADDRESS),                  // the transmit ring
     Keeps(0x428, RING_BYTES),
 };
 
@@ -41,7 +45,9 @@ constexpr REGISTER kResetValues[] = {
 };
 
 void SetResetBits(FUNCTION& function, RESET kind) {
-    Cell(function, CONTROL) |= CONTROL_SPEED_1000;
+    if (MachineNumberSetting(function.Device, "configured", 0, 1) != 0) {
+        Cell(function, CONTROL) |= CONTROL_SPEED_1000;
+    }
     if (TypeOf(function) <= 30) Cell(function, EEPROM_CONTROL) |= FLASH_WRITES_DISABLED;
 }
 

@@ -33,13 +33,13 @@ TEST(K30xRegisters, EachWayReachesItsOffsetsAndNoOthers) {
         MachineClearLog();
         const VEK_STATUS status = c.reached == kRefused ? VEK_INVALID_MAC_REGISTER : VEK_SUCCESS;
         uint32_t value = 7;
-        EXPECT_EQ(VekWriteMacRegister32(bench.Handle, c.offset, 0x1234'5680), status);
+        EXPECT_EQ(VekWriteMacRegister32(bench.Handle, c.offset, 0x1234'5000), status);
         EXPECT_EQ(VekReadMacRegister32(bench.Handle, c.offset, &value), status);
-        EXPECT_EQ(value, c.reached == kRefused ? 7 : 0x1234'5680u);
+        EXPECT_EQ(value, c.reached == kRefused ? 7 : 0x1234'5000u);
         if (c.reached == kRefused) {
             EXPECT_EQ(LOG_VIEW().Text(), "");
         } else {
-            EXPECT_EQ(bench.Register(c.reached), 0x1234'5680u);
+            EXPECT_EQ(bench.Register(c.reached), 0x1234'5000u);
         }
     }
 }

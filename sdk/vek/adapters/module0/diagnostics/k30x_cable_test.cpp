@@ -289,6 +289,24 @@ TEST(K30xPulse, CapturesMustAgree) {
     EXPECT_EQ(grade, 5u);
 }
 
+TEST(K30xPulse, PreparesThePhyAndLaunchesAPulse) {
+    CABLE_BENCH bench(kOvq2, kGood);
+    ASSERT_EQ(_TulmK30xDrumovTdrConfigurePhy(bench.Adapter), VEK_SUCCESS);
+    uint8_t capture[400];
+    uint32_t length = sizeof capture;
+    ASSERT_EQ(_TulmK30xDrumovTdrPulseAndExtract(bench.Adapter, 3, &length, capture), VEK_SUCCESS);
+    std::ostringstream writes;
+    writes << std::hex << std::uppercase;
+    for (const auto& [page, reg, value] : DovraModelTakePhyWrites(bench.Device)) {
+        if (page != DOVRA_MODEL_PAGE_SELECTS) writes << ' ' << (page << 5 | reg) << '=' << value;
+    }
+    EXPECT_TRUE(writes.str().ends_with(
+        " 0=4140 1F91=1 1F92=1 1F93=1 1F33=1 1F33=2 0=140 4011=2 1F76=0 9=1A00 B5=7 B9=A 1F75=795F"
+        " 1F72=FFF0 2F90=6 1F70=1 2F5B=0 1F34=4 4010=780 1F32=3FFF F6=1 F5=1"
+        " F6=1 F5=1 4012=0 4012=AC00 4010=780 B9=6A B9=6B 4010=700"))
+        << writes.str();
+}
+
 TEST(K30xPulse, ARunWithoutMemoryOrWithALinkFails) {
     CABLE_BENCH bench(kOvq2, kGood);
     uint8_t capture[400];

@@ -4,6 +4,7 @@
 #include "module0/firmware/k30x_host_interface.h"
 #include "module0/flash/k30x_flash_identification.h"
 #include "module0/k30x_register_access.h"
+#include "tulm/k30x_status.h"
 #include "tulm/tests.h"
 #include "vek/registers.h"
 
@@ -123,19 +124,19 @@ VEK_STATUS _TulmK30xTestKxb(TULM_ADAPTER_NODE* adapter) {
     if (!TulmIsTestSupported(adapter, TULM_TEST_KXB)) return VEK_NOT_IMPLEMENTED;
     if (!CarriesKxb(adapter)) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "KXB configured on a non-KXB skew!\n");
-        return VekRegisterStatus(VEK_STATUS{0xC86B800F}, "KXB cannot run on this adapter");
+        return _TulmMakeStatus(TULM_KXB_CANNOT_RUN);
     }
     VEK_STATUS status = _VekK30xHostInterfaceCommand(adapter->VekHandle, COMMAND_NULL);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Host Interface NULL command failed code %x - %s\n",
                       status, VekDescribeStatus(status));
-        return VekRegisterStatus(VEK_STATUS{0xC86B800E}, "KXB self-diagnostic failed");
+        return _TulmMakeStatus(TULM_KXB_SELF_DIAGNOSTIC_FAILED);
     }
     uint32_t result = 0;
     status = _TulmK30xRunKxbSelfTest(adapter, &result);
     if (status != VEK_SUCCESS || result == RESULT_GOOD) return status;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "KXB BIST returned 0x%x\n", result);
-    return VekRegisterStatus(VEK_STATUS{0xC86B8010}, "KXB internal BIST failed");
+    return _TulmMakeStatus(TULM_KXB_SELF_TEST_FAILED);
 }
 
 VEK_STATUS _TulmK30xGetKxbFirmwareField(TULM_ADAPTER_NODE* adapter, uint32_t* field) {

@@ -7,6 +7,7 @@
 #include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_mailbox.h"
 #include "module0/k30x_register_access.h"
+#include "tulm/k30x_status.h"
 #include "tulm/tests.h"
 #include "tulm/traffic_entries.h"
 #include "vek/link.h"
@@ -48,9 +49,7 @@ constexpr uint32_t COALESCING_COUNT = 0x3F1C;
 constexpr int kHottestDegrees = 90;
 constexpr uint32_t kMail = 0xDEAD'BEEF;
 
-VEK_STATUS PhyFailure() {
-    return VekRegisterStatus(VEK_STATUS{0xC86B8011}, "PHY register test failed");
-}
+VEK_STATUS PhyFailure() { return _TulmMakeStatus(TULM_PHY_REGISTER_TEST_FAILED); }
 
 uint32_t ReadMac(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     uint32_t value = 0;
@@ -281,7 +280,7 @@ VEK_STATUS _TulmK461TestDmac(TULM_ADAPTER_NODE* adapter) {
         TulmTestTransmit(adapter, &parameters, &settings, nullptr, 0, nullptr, &stop);
     if (status != VEK_SUCCESS) return status;
     if (ReadMac(handle, COALESCING_COUNT) > 0) return VEK_SUCCESS;
-    return VekRegisterStatus(VEK_STATUS{0xC86B8024}, "DMAC test failed");
+    return _TulmMakeStatus(TULM_DMAC_TEST_FAILED);
 }
 
 VEK_STATUS _TulmK30xTestIovMailbox(TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtual_function,

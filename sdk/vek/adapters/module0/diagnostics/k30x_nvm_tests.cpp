@@ -346,6 +346,10 @@ bool ShadowRamWorks(VEK_ADAPTER_HANDLE handle) {
     if ((control & K461_EEC_FLASH_FOUND) == 0) {
         return Fail("Shadow RAM can't be committed because FLASH device is not detected\n");
     }
+    // A commit would store a fresh checksum over damaged contents, and so hide the damage.
+    if (dovra_validate_nvm_checksum(_VekK30xHw(handle)) != DOVRA_SUCCESS) {
+        return Fail("EEPROM Checksum check failed\n");
+    }
     uint16_t saved = 0;
     if (VekReadEeprom16(handle, ADDRESS_WORD, &saved) != VEK_SUCCESS)
         return Fail("Shadow RAM can't be read\n");

@@ -7,6 +7,7 @@
 #include "module0/diagnostics/k30x_diagnostics.h"
 #include "module0/k30x_register_access.h"
 #include "traffic/transmit_buffers.h"
+#include "tulm/k30x_status.h"
 #include "tulm/test_support.h"
 #include "vek/link.h"
 #include "vek/registers.h"
@@ -70,11 +71,9 @@ bool IsQavTest(uint32_t test) {
 }
 
 VEK_STATUS FailureOf(uint32_t test) {
-    constexpr const char* kTexts[] = {"QAV-SR for 1 queue test failed",
-                                      "QAV-SR for 2 queues test failed", "QAV Priority test failed",
-                                      "QAV Constant Fetch Time test failed"};
-    const uint32_t row = test - TULM_TEST_QAV_ONE_QUEUE;
-    return VekRegisterStatus(VEK_STATUS{0xC86B8025 + row}, kTexts[row]);
+    constexpr TULM_STATUS kFailures[] = {TULM_QAV_ONE_QUEUE_FAILED, TULM_QAV_TWO_QUEUES_FAILED,
+                                         TULM_QAV_PRIORITY_FAILED, TULM_QAV_FETCH_TIME_FAILED};
+    return _TulmMakeStatus(kFailures[test - TULM_TEST_QAV_ONE_QUEUE]);
 }
 
 VEK_STATUS Refuse(const char* why) {

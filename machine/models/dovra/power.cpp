@@ -12,6 +12,7 @@ constexpr uint32_t NEGOTIATED = Bit(29);
 constexpr uint32_t FORCE_NEGOTIATED = Bit(28);
 constexpr uint32_t RECEIVE_MAY_IDLE = Bit(17);
 constexpr uint32_t TRANSMIT_MAY_IDLE = Bit(16);
+constexpr uint32_t ENABLES = Bit(18) | RECEIVE_MAY_IDLE | TRANSMIT_MAY_IDLE;
 constexpr uint32_t PHY_CONFIGURATION = 0xE38;
 constexpr uint32_t ADVERTISED = Bit(3) | Bit(2);
 
@@ -51,6 +52,21 @@ uint32_t ReadEeeControl(FUNCTION& function, uint32_t offset) {
     return control | NEGOTIATED;
 }
 
+// The three enable bits outlast every reset but that of the power.
+struct EEE {
+    uint32_t Enables = 0;
+};
+
+void WriteEeeControl(FUNCTION& function, uint32_t offset, uint32_t value) {
+    Store(function, offset, value);
+    function.State.Of<EEE>().Enables = value & ENABLES;
+}
+
+void ResetEee(FUNCTION& function, RESET kind) {
+    if (kind == RESET::POWER) function.State.Of<EEE>() = {};
+    Cell(function, EEE_CONTROL) |= function.State.Of<EEE>().Enables;
+}
+
 uint32_t ReadThermalStatus(FUNCTION& function, uint32_t offset) {
     uint32_t status = Cell(function, offset);
     for (const auto& row : kAlarms) {
@@ -79,7 +95,8 @@ void WriteForcedTemperature(FUNCTION& function, uint32_t offset, uint32_t value)
 constexpr REGISTER kEee[] = {
     {.Offset = EEE_CONTROL,
      .ReadOnly = TRANSMIT_IDLES | RECEIVE_IDLES | NEGOTIATED,
-     .Read = ReadEeeControl},
+     .Read = ReadEeeControl,
+     .Write = WriteEeeControl},
 };
 
 constexpr REGISTER kThermal[] = {
@@ -93,7 +110,7 @@ constexpr REGISTER kThermal[] = {
 
 }  // namespace
 
-extern const TOPIC kEeeTopic = {.Registers = kEee};
+extern const TOPIC kEeeTopic = {.Registers = kEee, .Reset = ResetEee};
 extern const TOPIC kThermalTopic = {.Registers = kThermal};
 
 }  // namespace dovra_model

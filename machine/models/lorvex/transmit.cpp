@@ -23,6 +23,10 @@ constexpr uint32_t SHORTEST_FRAME = 60;
 constexpr uint32_t DMA_CONTROL = 0x4A80;  // from the V129 on
 constexpr uint32_t DMA_ENABLE = Bit(0);
 
+constexpr uint32_t BCN_CONTROL = 0x4A90;  // from the V129 on: a bit for each traffic class
+constexpr uint32_t BCN_TAG = 0x8B00;
+constexpr BITS BCN_ETHER_TYPE = {31, 16};
+
 constexpr uint32_t SENT_BY_FUNCTION = 0x8300;
 constexpr uint32_t BYTES_SENT_BY_FUNCTION = 0x8400;
 
@@ -154,6 +158,18 @@ void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
     }
 }
 
+// Behind the VLAN tag: the EtherType, 0 and the complement of the queue's number.
+void InsertCongestionTag(FUNCTION& function, uint32_t number, std::vector<uint8_t>& packet) {
+    const uint32_t classes = Cell(function, BCN_CONTROL) & 0xFF;
+    if (TypeOf(function) == 1 || classes == 0) return;
+    const MACHINE_HEADERS headers = MachineParseFrame(packet);
+    if (!headers.Tagged || !(classes & Bit(headers.Tag >> 13))) return;
+    const uint32_t type = BCN_ETHER_TYPE.Of(Cell(function, BCN_TAG).load());
+    packet.insert(packet.begin() + MACHINE_ETHER_TYPE_OFFSET + MACHINE_VLAN_TAG_BYTES,
+                  {static_cast<uint8_t>(type >> 8), static_cast<uint8_t>(type), 0,
+                   static_cast<uint8_t>(~number)});
+}
+
 void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
     const uint32_t type = TypeOf(function);
     queue.Tunnelled = type >= 6 && (type == 8 ? TUNNELLED_OF_V345A : TUNNELLED).Of(queue.First);
@@ -168,6 +184,7 @@ void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
     } else if (IP_CHECKSUM.Of(queue.First) || TRANSPORT_CHECKSUM.Of(queue.First)) {
         PutChecksums(queue, queue.Packet);
     }
+    InsertCongestionTag(function, number, queue.Packet);
     Emit(function, number, queue, queue.Packet);
 }
 

@@ -1,5 +1,6 @@
 #include "tulm/status.h"
 
+#include "generic/eee.h"
 #include "tulm/k30x_status.h"
 
 namespace {
@@ -73,6 +74,7 @@ constexpr struct {
     {TULM_QAV_TWO_QUEUES_FAILED, "QAV-SR for 2 queues test failed"},
     {TULM_QAV_PRIORITY_FAILED, "QAV Priority test failed"},
     {TULM_QAV_FETCH_TIME_FAILED, "QAV Constant Fetch Time test failed"},
+    {TULM_LPI_NOT_REACHED, "The expected Low Power Idle state was not achived."},
     {TULM_FLASH_SECURITY_FAILED, "Flash security test failed"},
     {TULM_IOV_TEST_FAILED, "IOV test failed"},
     {TULM_NVM_AUTOLOAD_FAILED, "NVM Auto-load test failed"},

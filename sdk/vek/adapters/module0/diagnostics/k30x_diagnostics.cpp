@@ -10,7 +10,10 @@
 #include "families/yal_cable.h"
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
+#include "generic/congestion.h"
+#include "generic/eee.h"
 #include "generic/flash_security.h"
+#include "generic/quvix.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
 #include "generic/time_stamps.h"
@@ -166,6 +169,12 @@ void FillOffloadAndFilterTests(VEK_MAC_TYPE index, TABLE* table) {
     table->TestLinkSec = _TulmGenericTestLinkSec;
     table->TestTimeSync = _TulmGenericTestTimeSync;
     table->TestRxFilters = _TulmGenericTestRxFilters;
+    table->SetupQuvixForTest = _TulmGenericSetupQuvixForTest;
+    if (index <= K30X_K476) table->TestQuvix = _TulmGenericTestQuvix;
+    table->TestDceArbiter = _TulmGenericTestDceArbiter;
+    table->TestBcnRx = _TulmGenericTestBcnRx;
+    table->TestBcnTx = _TulmGenericTestBcnTx;
+    if (index >= K30X_K475) table->TestEee = TulmGenericTestEee;
     if (index >= K30X_K361) {
         table->TestVlan =
             K30xIsChipset(index) ? _TulmGenericTestVlanStripping : _TulmGenericTestVlan;

@@ -11,6 +11,8 @@
 #include "families/test_list.h"
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
+#include "generic/congestion.h"
+#include "generic/quvix.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
 #include "generic/time_stamps.h"
@@ -238,6 +240,8 @@ void FillForAll(TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->TestVlan = _TulmGenericTestVlan;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
     table->TestRxFilters = _TulmGenericTestRxFilters;
+    table->SetupQuvixForTest = _TulmGenericSetupQuvixForTest;
+    table->TestQuvix = _TulmGenericTestQuvix;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmLorvexGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmLorvexGetReceivedByteCount;
@@ -252,6 +256,7 @@ void FillForAll(TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
 void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     if (type < VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV128;
+        table->TestDceArbiter = _TulmGenericTestDceArbiter;
     }
     if (type >= VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV129;
@@ -262,6 +267,8 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
         table->TestRssOffload = _TulmGenericTestRssOffload;
         table->TestEcc = _TulmLorvexTestEcc;
+        table->TestBcnRx = _TulmGenericTestBcnRx;
+        if (type <= VEK_MAC_V345EM_X) table->TestBcnTx = _TulmGenericTestBcnTx;
     }
     if (type == VEK_MAC_V129 || type == VEK_MAC_V344) {
         table->SetupFiveTupleFilters = _TulmLorvexSetupFiveTupleFilters;

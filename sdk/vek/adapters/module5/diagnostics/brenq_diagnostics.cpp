@@ -9,7 +9,9 @@
 #include "families/test_list.h"
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
+#include "generic/congestion.h"
 #include "generic/flash_security.h"
+#include "generic/quvix.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
 #include "generic/tunnels.h"
@@ -176,6 +178,8 @@ void FillOwnTests(uint16_t device, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->TestPortVlan = _TulmBrenqTestPortVlan;
     table->TestMultipleRxQueues = _TulmBrenqTestMultipleRxQueues;
     table->SetupQuvixForTest = _TulmBrenqSetupQuvixForTest;
+    table->TestQuvix = _TulmGenericTestQuvix;
+    table->TestDceArbiter = _TulmGenericTestDceArbiter;
     table->ConfigureFiltersForTunneledPackets = _TulmBrenqConfigureFiltersForTunneledPackets;
     table->ConfigureFiltersForTunneledPacketsEx = _TulmBrenqConfigureFiltersForTunneledPacketsEx;
     table->CheckReceiveChecksumOffload = _TulmBrenqCheckReceiveChecksumOffload;

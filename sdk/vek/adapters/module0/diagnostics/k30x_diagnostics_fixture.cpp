@@ -8,8 +8,8 @@
 namespace {
 
 // The tests whose slots may still be empty.
-const std::set<uint32_t> kMayLackFunction = {13, 21, 23, 28, 29, 32, 33, 34, 36, 40,
-                                             42, 43, 47, 48, 50, 51, 52, 53, 54};
+const std::set<uint32_t> kMayLackFunction = {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO,
+                                             TULM_TEST_FIVE_TUPLE_FILTERS};
 
 }  // namespace
 

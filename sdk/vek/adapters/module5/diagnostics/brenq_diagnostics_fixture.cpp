@@ -20,7 +20,6 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
         const VEK_STATUS status =
             TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, record, nullptr);
         MachineConnect(Device, Device);
-        if (test == TULM_TEST_QUVIX && status == VEK_NOT_IMPLEMENTED) continue;
         if (status == VEK_SUCCESS) continue;
         failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
     }

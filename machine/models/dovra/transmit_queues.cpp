@@ -24,6 +24,10 @@ constexpr uint32_t SEGMENTED_PACKETS = 0x40F8;
 constexpr uint32_t COALESCING = 0x2508;
 constexpr uint32_t COALESCING_ON = Bit(31);
 constexpr uint32_t COALESCING_COUNT = 0x3F1C;
+constexpr uint32_t BCN_TAGGING = 0x35A4;  // type 27
+constexpr uint32_t BCN_TAGGING_ON = 0x3;
+constexpr uint32_t BCN_CONTROL = 0xB200;
+constexpr BITS BCN_ETHER_TYPE = {31, 16};
 
 constexpr QUEUE_BANKS kQueues = {0x3800, 0xE000};
 constexpr uint32_t QUEUE_OF_K302 = 0x420;
@@ -52,6 +56,7 @@ constexpr BITS ADD_TAG = {94, 94};
 constexpr BITS ADVANCED_SEGMENT = {95, 95};
 constexpr BITS DONE = {96, 96};
 constexpr BITS EXTENDED_STAMP = {100, 100};
+constexpr BITS ADD_CONGESTION_TAG = {103, 103};
 constexpr BITS ADD_IP_CHECKSUM = {104, 104};
 constexpr BITS ADD_TRANSPORT_CHECKSUM = {105, 105};
 constexpr BITS ADVANCED_PAYLOAD = {127, 110};
@@ -224,6 +229,17 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
     }
 }
 
+// Behind the VLAN tag: the EtherType, 0 and the complement of the queue's number.
+void InsertCongestionTag(FUNCTION& function, QUEUE& queue) {
+    if (TypeOf(function) != 27 || (Cell(function, BCN_TAGGING) & BCN_TAGGING_ON) == 0) return;
+    if (!MachineParseFrame(queue.Packet).Tagged) return;
+    const uint32_t type = BCN_ETHER_TYPE.Of(Cell(function, BCN_CONTROL));
+    const auto number = &queue - function.State.Of<QUEUES>().Of;
+    queue.Packet.insert(queue.Packet.begin() + MACHINE_ETHER_TYPE_OFFSET + MACHINE_VLAN_TAG_BYTES,
+                        {static_cast<uint8_t>(type >> 8), static_cast<uint8_t>(type), 0,
+                         static_cast<uint8_t>(~number)});
+}
+
 void SendPacket(FUNCTION& function, QUEUE& queue) {
     const uint64_t* data = queue.First;
     ORDER order;
@@ -237,6 +253,7 @@ void SendPacket(FUNCTION& function, QUEUE& queue) {
         order.LinkSec = ADVANCED_LINKSEC.Of(data);
         const bool is_whole = !order.Segment && queue.Pieces == 1;
         if (is_whole && order.PayloadBytes != queue.Packet.size()) return;
+        if (!order.Segment && ADD_CONGESTION_TAG.Of(data)) InsertCongestionTag(function, queue);
     } else {
         return;
     }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "adapter.h"
 #include "engine/engine.h"
@@ -138,6 +139,22 @@ TEST(LorvexDiagnostics, CountsComeFromTheirRegisters) {
 
 // ---- The whole list
 
+// The listed tests that may have no function behind them.
+const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK,
+                                             TULM_TEST_RX_CHECKSUM_OFFLOAD,
+                                             TULM_TEST_NFS,
+                                             TULM_TEST_DCE,
+                                             TULM_TEST_RX_QUEUES,
+                                             TULM_TEST_IPSEC,
+                                             TULM_TEST_IPSEC_WITH_TSO,
+                                             TULM_TEST_FIVE_TUPLE_FILTERS,
+                                             TULM_TEST_SCTP_TX_CRC,
+                                             TULM_TEST_RSC,
+                                             TULM_TEST_FCOE,
+                                             TULM_TEST_SCTP_RX_CRC,
+                                             TULM_TEST_STRANDEL_FILTERS,
+                                             TULM_TEST_FLASH_SECURITY};
+
 struct LorvexWholeList : testing::TestWithParam<uint16_t> {};
 
 TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
@@ -152,7 +169,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
                    test == TULM_TEST_TSO || test == TULM_TEST_EXTENDED_LOOPBACK;
         ASSERT_EQ(TulmClearAdapterStatistics(bench.Adapter), VEK_SUCCESS);
         const VEK_STATUS status = bench.Run(test);
-        if (status == VEK_NOT_IMPLEMENTED) continue;  // no function stands behind it
+        if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
         EXPECT_EQ(status, VEK_SUCCESS);
     }
 }

@@ -115,6 +115,7 @@ struct ORDER {
     bool Stamp = false;
     bool LinkSec = false;
     uint16_t Tag = 0;
+    uint32_t CongestionTag = 0;  // 0: none
 };
 
 FUNCTION& PortBehind(FUNCTION& function) {
@@ -212,6 +213,12 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
         (HasAdvancedDescriptors(port) || (Cell(port, CONTROL) & CONTROL_VLAN_MODE))) {
         frame = MachineWithTag(frame, order.Tag);
     }
+    if (order.CongestionTag != 0 && MachineParseFrame(frame).Tagged) {
+        uint8_t tag[4];
+        MachinePutBig(tag, sizeof tag, order.CongestionTag);
+        frame.insert(frame.begin() + MACHINE_ETHER_TYPE_OFFSET + MACHINE_VLAN_TAG_BYTES, tag,
+                     std::end(tag));
+    }
     if (frame.size() < SHORTEST_FRAME &&
         (IsVirtual(function) || (Cell(port, TRANSMIT_CONTROL) & PAD_SHORT_FRAMES))) {
         frame.resize(SHORTEST_FRAME);
@@ -229,15 +236,11 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
     }
 }
 
-// Behind the VLAN tag: the EtherType, 0 and the complement of the queue's number.
-void InsertCongestionTag(FUNCTION& function, QUEUE& queue) {
-    if (TypeOf(function) != 27 || (Cell(function, BCN_TAGGING) & BCN_TAGGING_ON) == 0) return;
-    if (!MachineParseFrame(queue.Packet).Tagged) return;
-    const uint32_t type = BCN_ETHER_TYPE.Of(Cell(function, BCN_CONTROL));
+// The EtherType, 0 and the complement of the queue's number; 0 while the port inserts no tag.
+uint32_t CongestionTag(FUNCTION& function, const QUEUE& queue) {
+    if (TypeOf(function) != 27 || (Cell(function, BCN_TAGGING) & BCN_TAGGING_ON) == 0) return 0;
     const auto number = &queue - function.State.Of<QUEUES>().Of;
-    queue.Packet.insert(queue.Packet.begin() + MACHINE_ETHER_TYPE_OFFSET + MACHINE_VLAN_TAG_BYTES,
-                        {static_cast<uint8_t>(type >> 8), static_cast<uint8_t>(type), 0,
-                         static_cast<uint8_t>(~number)});
+    return BCN_ETHER_TYPE.Of(Cell(function, BCN_CONTROL)) << 16 | static_cast<uint8_t>(~number);
 }
 
 void SendPacket(FUNCTION& function, QUEUE& queue) {
@@ -253,7 +256,7 @@ void SendPacket(FUNCTION& function, QUEUE& queue) {
         order.LinkSec = ADVANCED_LINKSEC.Of(data);
         const bool is_whole = !order.Segment && queue.Pieces == 1;
         if (is_whole && order.PayloadBytes != queue.Packet.size()) return;
-        if (!order.Segment && ADD_CONGESTION_TAG.Of(data)) InsertCongestionTag(function, queue);
+        if (ADD_CONGESTION_TAG.Of(data)) order.CongestionTag = CongestionTag(function, queue);
     } else {
         return;
     }

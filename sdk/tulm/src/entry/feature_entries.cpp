@@ -108,6 +108,7 @@ VEK_STATUS RunPasses(FEATURE feature, std::span<const PASS> passes, TULM_ADAPTER
         feature.Offloads = feature.Capability | pass.Offloads;
         feature.Format = pass.Format;
         status = RunFeature(feature, adapter, settings, stop);
+        if (stop != nullptr && IsStopped(stop)) break;
     }
     return status;
 }
@@ -471,7 +472,7 @@ VEK_STATUS TulmTestBcnRx(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
     (void)VekResetAdapter(adapter->VekHandle);
 
     VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t filter = 0; filter < kBcnFilterCount; ++filter) {
+    for (uint32_t filter = 0; filter < kBcnFilterCount && !IsStopped(word); ++filter) {
         if (variant <= TULM_BCN_ONE_FILTER && filter != kSingleBcnFilter) continue;
         status = VekFirstFailure(status, TestBcnFilter(adapter, settings, filter, word));
     }

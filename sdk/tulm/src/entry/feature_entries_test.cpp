@@ -57,7 +57,7 @@ TEST(FeatureTests, RunOnePassForEveryKindOfPacketThatTheyCanTest) {
     }
 }
 
-TEST(FeatureTests, AFailingPassIsTheLastAndTheOffloadsComeBack) {
+TEST(FeatureTests, AFailingOrStoppedPassIsTheLastAndTheOffloadsComeBack) {
     WATCHED_ADAPTER watched;
     const VEK_ADAPTER_HANDLE handle = watched.Adapter->VekHandle;
     handle->Capabilities = ~0u;
@@ -70,6 +70,14 @@ TEST(FeatureTests, AFailingPassIsTheLastAndTheOffloadsComeBack) {
     EXPECT_EQ(TulmTestTxChecksumOffload(watched.Adapter, nullptr, nullptr),
               TULM_PACKET_NOT_RECEIVED);
     EXPECT_EQ(watched.TakeCalls(), "test test offloads(1000000)");
+
+    TULM_STOP_WORD stop = 0;
+    watched.Answer = [&] {
+        stop = TULM_STOP;
+        return VEK_SUCCESS;
+    };
+    EXPECT_EQ(TulmTestTxChecksumOffload(watched.Adapter, nullptr, &stop), VEK_SUCCESS);
+    EXPECT_EQ(watched.TakeCalls(), "test");
 }
 
 TEST(FeatureTests, PacketsFitTheAdapterAndReachIt) {

@@ -179,11 +179,13 @@ VEK_STATUS _TulmGenericTestBcnRx(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "BCN Rx Test Info: Test Started.\n");
     const uint32_t queues = VekGetRxQueueCount(handle);
-    const VEK_STATUS status =
-        TulmWaitForValidLink(adapter, stop, 0)
-            ? NotifyEachQueue(adapter, parameters, queues, filter, stop)
-            : VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
-                              "BCN Rx test failed: No valid link could be established.\n");
+    VEK_STATUS status = VEK_SUCCESS;
+    if (TulmWaitForValidLink(adapter, stop, 0)) {
+        status = NotifyEachQueue(adapter, parameters, queues, filter, stop);
+    } else if (!IsStopped(stop)) {
+        status = VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
+                                 "BCN Rx test failed: No valid link could be established.\n");
+    }
     if (status == VEK_SUCCESS)
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "BCN Rx test passed: Packets filtered correctly.\n");
     (void)VekFreeReceiveResources(handle);

@@ -94,7 +94,7 @@ VEK_STATUS RunFeature(const FEATURE& feature, TULM_ADAPTER_NODE* adapter,
     parameters.PacketFormat = feature.Format;
     parameters.EnableOffloads = feature.Offloads;
     parameters.AcceptBroadcastPackets = feature.Broadcast;
-    return CallSlot(adapter, feature.Slot, &parameters, settings, STOP_WORD(stop));
+    return RunPhasedTest(adapter, feature.Slot, &parameters, settings, STOP_WORD(stop));
 }
 
 // Every pass enables its own offloads and the feature's capability.
@@ -140,7 +140,7 @@ VEK_STATUS RunVlanTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter, VEK_LINK_S
     const uint32_t max_size = std::max(MaxFrameSize(adapter), kVlanTagSize) - kVlanTagSize;
     TULM_TXRX_PARAMETERS parameters = LoopbackParameters(TULM_MIN_FRAME_SIZE, max_size);
     parameters.PacketsToSend = 0;
-    return CallSlot(adapter, slot, &parameters, settings, STOP_WORD(stop));
+    return RunPhasedTest(adapter, slot, &parameters, settings, STOP_WORD(stop));
 }
 
 VEK_STATUS RunTunnelOffloadTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter,
@@ -433,8 +433,8 @@ VEK_STATUS TulmTestRscOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* set
     (void)VekResetAdapter(adapter->VekHandle);
     TULM_TXRX_PARAMETERS parameters = RscParameters();
     VEK_LINK_SETTINGS own;
-    return CallSlot(adapter, &SLOTS::TestRscOffload, &parameters,
-                    GivenOrLoopback(adapter, settings, &own), STOP_WORD(stop));
+    return RunPhasedTest(adapter, &SLOTS::TestRscOffload, &parameters,
+                         GivenOrLoopback(adapter, settings, &own), STOP_WORD(stop));
 }
 
 VEK_STATUS TulmTestFiveTupleFilters(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
@@ -459,7 +459,7 @@ VEK_STATUS TulmRunWakeUpFilterTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* s
     parameters.PacketSize = TULM_TEST_PACKET_SIZE;
     parameters.ClearStatsCounts = true;
     parameters.AcceptBroadcastPackets = true;
-    return CallSlot(adapter, &SLOTS::TestWakeUpFilters, &parameters, nullptr, stop);
+    return RunPhasedTest(adapter, &SLOTS::TestWakeUpFilters, &parameters, nullptr, stop);
 }
 
 VEK_STATUS TulmTestBcnRx(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, uint32_t variant,

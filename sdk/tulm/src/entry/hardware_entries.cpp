@@ -283,7 +283,7 @@ VEK_STATUS TulmTestEee(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
 
 VEK_STATUS TulmTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (stop == nullptr || IsStopped(stop)) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::TestRxFilters, stop);
+    return RunPhasedTest(adapter, &SLOTS::TestRxFilters, stop);
 }
 
 VEK_STATUS TulmTestLinkDisconnect(TULM_ADAPTER_NODE* adapter, bool prepare) {

@@ -62,6 +62,17 @@ VEK_STATUS RunTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot, const ARGUMENT
     return CallSlot(adapter, slot, arguments...);
 }
 
+// The same for a test that shows its phases in the test state by itself. They end with it.
+template <typename SLOT, typename... ARGUMENTS>
+VEK_STATUS RunPhasedTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
+                         const ARGUMENTS&... arguments) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const uint32_t before = adapter->TestState;
+    const VEK_STATUS status = CallSlot(adapter, slot, arguments...);
+    adapter->TestState = before;
+    return status;
+}
+
 // Traces "<test> returning <status> - <its text>" and returns the status.
 inline VEK_STATUS TraceResult(const char* test, VEK_STATUS status) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s returning %08x - %s\n", test, status,

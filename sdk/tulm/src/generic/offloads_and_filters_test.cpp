@@ -78,6 +78,7 @@ TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     }
     EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
     EXPECT_EQ(VekGetEnabledOffloads(bench.Handle) & ~kOffloadsAfterReset, 0u);
+    EXPECT_EQ(TulmIsTestInProgress(bench.Adapter), TULM_STATE_IDLE);
 }
 
 // The first callback comes while the test waits for its link.

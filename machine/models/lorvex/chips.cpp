@@ -20,6 +20,7 @@ extern const TOPIC kFirmwareServicesTopic, kTokenTopic, kInternalPhyTopic, kSide
 extern const TOPIC kM88PhyTopic, kCagePhyTopic;
 extern const TOPIC kPacketBufferTopic, kFifosOfV128Topic, kFifosFromV129Topic;
 extern const TOPIC kFilterTopic, kIpSecTopic, kTimeStampTopic, kWakeUpTopic;
+extern const TOPIC kCoalescingTopic, kFcoeTopic;
 // clang-format on
 
 namespace {
@@ -78,7 +79,9 @@ constexpr TOPIC_OF_TYPES kTopics[] = {
     {Types(1), &kLinkModesOfV128Topic},
     {Types(2), &kLinkModesOfV129Topic},
     {PORTS & ~Types(1), &kFilterTopic},  // before the flow filters, which take what is left
+    {PORTS & ~Types(1), &kFcoeTopic},
     {PORTS & ~Types(1), &kFlowFilterTopic},
+    {PORTS & ~Types(1), &kCoalescingTopic},
     {PORTS & ~Types(1), &kIpSecTopic},
     {PORTS & ~Types(1), &kTimeStampTopic},
     {PORTS & ~Types(1), &kWakeUpTopic},

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "machine/models/lorvex/controller.h"
+#include "machine/models/lorvex/offload_model.h"
 #include "machine/parts/descriptor_ring.h"
 #include "machine/parts/frame.h"
 
@@ -44,6 +45,25 @@ inline FRAME_WATCHERS& WatchersOf(FUNCTION& function) {
 // ---- receive.cpp
 
 void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damaged);
+
+// What a descriptor says of a frame.
+struct REPORT {
+    uint32_t PacketType = 0;
+    uint32_t Hash = 0;
+    uint32_t Status = 0;
+    uint16_t Tag = 0;
+};
+void DeliverJoined(FUNCTION& function, uint32_t queue, std::span<const uint8_t> frame,
+                   const REPORT& report);
+
+// ---- coalescing.cpp
+
+// Whether the frame is kept, to be joined with others of its flow.
+bool Coalesce(FUNCTION& function, uint32_t queue, const ARRIVAL& arrival, const REPORT& report);
+
+// ---- fcoe.cpp
+
+bool Works(FUNCTION& function, LORVEX_MODEL_OFFLOAD offload);
 
 // ---- steering.cpp
 

@@ -61,13 +61,6 @@ struct RECEIVER {
     std::bitset<128> Fetching;  // an enabled queue waits for its tail to be written
 };
 
-struct REPORT {
-    uint32_t PacketType = 0;
-    uint32_t Hash = 0;
-    uint32_t Status = 0;
-    uint16_t Tag = 0;
-};
-
 uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == 1 ? 64 : 128; }
 
 uint32_t RegistersOf(uint32_t queue) {
@@ -278,7 +271,8 @@ void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damag
         const uint32_t queue = arrival.Queue
                                    ? *arrival.Queue
                                    : QueueFor(function, arrival, std::countr_zero(pools), rss);
-        if (!Deliver(function, queue, arrival, report) || bad) continue;
+        const bool kept = !bad && Coalesce(function, queue, arrival, report);
+        if ((!kept && !Deliver(function, queue, arrival, report)) || bad) continue;
         if (!first_queue) first_queue = queue;
         CountForVirtualFunction(function, queue, frame);
     }
@@ -287,6 +281,11 @@ void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damag
     } else if (!bad) {
         CountLost(function, frame, LOSS::NO_DESCRIPTOR);
     }
+}
+
+void DeliverJoined(FUNCTION& function, uint32_t queue, std::span<const uint8_t> frame,
+                   const REPORT& report) {
+    (void)Deliver(function, queue, {frame, MachineParseFrame(frame)}, report);
 }
 
 extern const TOPIC kReceiveTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};

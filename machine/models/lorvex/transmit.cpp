@@ -138,11 +138,15 @@ void PutChecksums(const QUEUE& queue, std::vector<uint8_t>& frame) {
     if (queue.Tunnelled) MachinePutIpChecksum(frame, found);
 }
 
-// The CRC of the Fibre Channel frame behind the MAC header, then the end-of-frame word.
-void AppendFcoeTrailer(QUEUE& queue) {
-    const size_t start = MAC_HEADER_LENGTH.Of(queue.Context);
-    if (start > queue.Packet.size()) return;
-    const auto checked = MachineWithCheckSequence(std::span(queue.Packet).subspan(start));
+// The CRC of the Fibre Channel frame behind the MAC header, then the end-of-frame word. Here the
+// header's length does not count a tag in the frame.
+void AppendFcoeTrailer(FUNCTION& function, QUEUE& queue) {
+    const size_t start = MAC_HEADER_LENGTH.Of(queue.Context) +
+                         (MachineParseFrame(queue.Packet).Tagged ? MACHINE_VLAN_TAG_BYTES : 0);
+    if (start > queue.Packet.size() || !Works(function, LORVEX_MODEL_OFFLOAD::FCOE_CRC)) return;
+    const auto checked =
+        MachineWithCheckSequence(std::span(queue.Packet).subspan(start),
+                                 !Works(function, LORVEX_MODEL_OFFLOAD::FCOE_CRC_VALUE));
     queue.Packet.insert(queue.Packet.end(), checked.end() - MACHINE_CHECK_SEQUENCE_BYTES,
                         checked.end());
     for (const uint8_t byte : kFcoeEndOfFrame) queue.Packet.push_back(byte);
@@ -180,7 +184,7 @@ void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
     } else if (SEGMENT.Of(queue.First)) {
         return SendSegments(function, number, queue);
     } else if (USES_CONTEXT.Of(queue.First) && FCOE.Of(queue.Context)) {
-        AppendFcoeTrailer(queue);
+        AppendFcoeTrailer(function, queue);
     } else if (IP_CHECKSUM.Of(queue.First) || TRANSPORT_CHECKSUM.Of(queue.First)) {
         PutChecksums(queue, queue.Packet);
     }

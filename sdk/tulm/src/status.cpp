@@ -42,6 +42,7 @@ constexpr struct {
     {TULM_VLAN_VALIDATION_FAILED, "Packet failed validation with VLAN tag"},
     {TULM_TEST_MODE_NOT_SUPPORTED, "Test mode not supported by this adapter"},
     {TULM_UNEXPECTED_PACKET, "Received an unexpected packet"},
+    {TULM_NO_COALESCED_PACKETS, "Expected RSC packets but none received"},
     {TULM_HARDWARE_CONFIGURATION_FAILED, "Hw configuration failure"},
     {TULM_REGISTER_TEST_FAILED, "Register test failed"},
     {TULM_INTERRUPT_TEST_FAILED, "Interrupt test failed"},

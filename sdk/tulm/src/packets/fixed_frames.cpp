@@ -11,8 +11,8 @@ namespace {
 
 constexpr uint32_t FCOE_START = 31;
 constexpr uint32_t FC_HEADER = 32;  // R_CTL and D_ID
-constexpr uint32_t FC_SOURCE = 36, FC_CONTROL = 40, FC_SEQUENCE_ID = 44, FC_DATA_CONTROL = 45;
-constexpr uint32_t FC_SEQUENCE_COUNT = 46, FC_ORIGINATOR = 48, FC_RESPONDER = 50;
+constexpr uint32_t FC_SOURCE = 36, FC_SEQUENCE_ID = 44, FC_DATA_CONTROL = 45;
+constexpr uint32_t FC_SEQUENCE_COUNT = 46;
 constexpr uint32_t FC_PARAMETER = 52, FC_DEVICE_HEADER = 56, FC_DEVICE_HEADER_END = 120;
 constexpr uint8_t FC_START_CLASS3 = 0x0E, FC_START_CLASS2 = 0x0D, FC_END = 0x42;
 constexpr uint8_t FC_HAS_DEVICE_HEADER = 0x03;

@@ -4,6 +4,10 @@
 
 #include "tulm/diagnostics.h"
 
+// Places in an FCoE header: the frame control, below one byte more, and the two exchange
+// identifiers.
+constexpr uint32_t FC_CONTROL = 40, FC_ORIGINATOR = 48, FC_RESPONDER = 50;
+
 // For _TulmAddPacketHeader.
 void _TulmFillFcoeHeader(const TULM_ADAPTER_NODE* adapter, TULM_HEADER_SLOT* slot);
 

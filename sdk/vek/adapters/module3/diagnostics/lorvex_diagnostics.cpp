@@ -12,7 +12,9 @@
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "generic/congestion.h"
+#include "generic/fcoe.h"
 #include "generic/quvix.h"
+#include "generic/receive_coalescing.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
 #include "generic/time_stamps.h"
@@ -20,6 +22,7 @@
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
 #include "module3/diagnostics/lorvex_cable_quality.h"
+#include "module3/diagnostics/lorvex_fcoe_crc.h"
 #include "module3/diagnostics/lorvex_feature_setups.h"
 #include "module3/diagnostics/lorvex_health_checks.h"
 #include "module3/diagnostics/lorvex_interrupt_tests.h"
@@ -268,6 +271,9 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestRssOffload = _TulmGenericTestRssOffload;
         table->TestEcc = _TulmLorvexTestEcc;
         table->TestBcnRx = _TulmGenericTestBcnRx;
+        table->TestRscOffload = _TulmGenericTestRscOffload;
+        table->TestFcoeCrcOffload = _TulmLorvexTestFcoeCrcOffload;
+        table->TestFcoeTxRxFeatures = _TulmGenericTestFcoeTxRxFeatures;
         if (type <= VEK_MAC_V345EM_X) table->TestBcnTx = _TulmGenericTestBcnTx;
     }
     if (type == VEK_MAC_V129 || type == VEK_MAC_V344) {

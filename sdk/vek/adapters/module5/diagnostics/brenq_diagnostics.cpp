@@ -10,6 +10,7 @@
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "generic/congestion.h"
+#include "generic/fcoe.h"
 #include "generic/flash_security.h"
 #include "generic/quvix.h"
 #include "generic/rss.h"
@@ -222,6 +223,7 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
     table->TestRxFilters = _TulmGenericTestRxFilters;
     table->TestRssOffload = _TulmGenericTestRssOffload;
+    table->TestFcoeTxRxFeatures = _TulmGenericTestFcoeTxRxFeatures;
     table->TestNvgreFiltering = _TulmGenericTestNvgreFiltering;
     table->TestNvgreOffload = _TulmGenericTestNvgreOffload;
     table->TestVxlanFiltering = _TulmGenericTestVxlanFiltering;

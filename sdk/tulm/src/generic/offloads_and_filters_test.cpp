@@ -202,6 +202,13 @@ TEST(LinkSecTest, FindsAReceiverThatChecksNothing) {
     EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_LINKSEC));
 }
 
+TEST(FcoeTest, FailsOnAnAdapterThatAppendsNoCrc) {
+    FEATURE_BENCH bench;
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+    EXPECT_EQ(bench.Run(TULM_TEST_FCOE), TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_TRUE(trace.Has("Fcoe Crc does not match.\n"));
+}
+
 TEST(VlanTest, TheShortOneLooksAtTheStrippingOnly) {
     FEATURE_BENCH bench;
     bench.Adapter->Functions.TestVlan = _TulmGenericTestVlanStripping;

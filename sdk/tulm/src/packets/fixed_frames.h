@@ -4,8 +4,7 @@
 
 #include "tulm/diagnostics.h"
 
-// Places in an FCoE header: the frame control, below one byte more, and the two exchange
-// identifiers.
+// In an FCoE header: the word that ends with the frame control, and the two exchange identifiers.
 constexpr uint32_t FC_CONTROL = 40, FC_ORIGINATOR = 48, FC_RESPONDER = 50;
 
 // For _TulmAddPacketHeader.

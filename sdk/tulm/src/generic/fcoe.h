@@ -16,7 +16,7 @@ struct FCOE_EXCHANGE {
     void Send();
     // The first of the waiting frames that is for the adapter.
     VEK_STATUS Receive(uint32_t queue, bool trace_crc = false);
-    // Looks for the CRC behind what was sent; When it differs, `complaint` and both CRCs are
+    // Looks for the CRC behind what was sent. When it differs, `complaint` and both CRCs are
     // traced.
     VEK_STATUS CheckCrc(const char* complaint) const;
 

@@ -29,6 +29,8 @@ constexpr IEEE_STEP kSpecialTestSignalOff[] = {
     Clear(MAC_PHY_POWER, PHY_POWER_TEST),
 };
 
+// An nz52t core goes back to page 0 before every access. So the second write clears its port
+// control register, which ends the automatic crossover; the selectors then force the link again.
 constexpr IEEE_STEP kSpecialPacketTests[] = {
     Put(PAGE, 6),
     Pause(100),  //

@@ -13,6 +13,8 @@ namespace {
 constexpr char kK303[] = "dovra device=0x4080";
 constexpr char kNz52t[] = "dovra device=0x47C0";
 constexpr char kM88E1543[] = "dovra device=0x4782";
+constexpr char kM88E1512[] = "dovra device=0x4782 phy=0x01410DD0";
+constexpr char kM88Dc0[] = "dovra device=0x4782 phy=0x01410DC0";
 constexpr char kQnl[] = "dovra device=0x4400";
 constexpr char kK273[] = "dovra device=0x4480";
 constexpr char kOvq[] = "dovra device=0x4340";
@@ -110,7 +112,12 @@ TEST(IeeeTwistedPair, M88Phys) {
         {kQnl, 0, "9=e01 26=f3"},
         {kK273, 11, "16=b70 0=a000 16=f70 26=f3"},
         {kK273, 17, "16=b70 16=b10 0=140 9=1 9=5b01 0=9140"},
+        {kK273, 0, "9=e01 26=f3"},
+        {kM88Dc0, 12, "16=b70 0=a000 16=f70 26=ff"},
+        {kM88Dc0, 0, "9=e01 26=f3"},
+        {kM88E1512, 19, "16=b70 26=f3 0=140 16=400 0=9140 0=140 9=1 9=9b01"},
         {kM88E1543, 1, "16=b70 26=f3 0=0 16=f70 6.16=0 0=0 16=f70 16=f70 0=0"},
+        {kNz52t, 1, "16=b70 26=f3 0=0 16=f70 16=0 0=0 16=400 16=400 0=0"},
         {kNz52t, 9, "16=b70 26=f3 0=0 16=f70"},
         {kNz52t, 10, "16=b70 26=f3 0=a000 26=fb 16=b10 0=a000"},
         {kNz52t, 14, "16=b70 26=f3 0=a000 26=0"},

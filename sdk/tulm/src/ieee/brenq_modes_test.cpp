@@ -202,4 +202,21 @@ TEST(IeeeBrenq, ConfiguresALinkMode) {
     }
 }
 
+TEST(IeeeBrenq, APortSetUpThatCannotBeReadStaysAndTheLanesAreSetAllTheSame) {
+    constexpr uint32_t kOld = 0x3FFF'FFFF, kNew = 0xDC44'DCF3;
+    uint32_t kept = 0;
+    for (uint32_t n = 1; n <= 3; ++n) {  // debug mode, read, write
+        SCOPED_TRACE(n);
+        ENGINE_BENCH bench;
+        ModelSetRegister(bench.Device, 0x8'C260, kOld);
+        MachineFail(MACHINE_COMMAND, n);
+        const VEK_STATUS status = IeeeConfigureLinkMode(bench.Handle, 17, 0);
+        EXPECT_TRUE(MachineFailed());
+        EXPECT_EQ(ModelRegister(bench.Device, 0x8'C260), status == VEK_SUCCESS ? kNew : kOld);
+        EXPECT_EQ(BrenqModelIndirect(bench.Device).Registers[0x7814], 0x484u);
+        kept += status != VEK_SUCCESS;
+    }
+    EXPECT_EQ(kept, 2u);
+}
+
 }  // namespace

@@ -105,12 +105,13 @@ VEK_STATUS IeeeConfigureLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint3
     if (!IsBrenq(handle)) return VEK_NOT_IMPLEMENTED;
     (void)IeeeSetPhyDebugMode(handle, IEEE_PHY_DEBUG_ON);
     uint32_t set_up = 0;
-    const VEK_STATUS read = _VekBrenqReadRegisterViaAdminQ(handle, PortSetUp(port), &set_up);
+    VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(handle, PortSetUp(port), &set_up);
     for (const MODE_ROW& row : kModes) {
         if (row.Mode != mode) continue;
-        if (read != VEK_SUCCESS) return read;
         set_up = (set_up & ~(SET_UP_CLEARED | row.Clear)) | SET_UP_APPLY | row.Set;
-        const VEK_STATUS status = _VekBrenqWriteRegisterViaAdminQ(handle, PortSetUp(port), set_up);
+        if (status == VEK_SUCCESS) {
+            status = _VekBrenqWriteRegisterViaAdminQ(handle, PortSetUp(port), set_up);
+        }
         SetUpLanes(handle, row);
         return status;
     }

@@ -37,6 +37,8 @@ constexpr struct {
     {"lorvex", TULM_TEST_FCOE},
     {"lorvex", TULM_TEST_TIME_SYNC},
     {"lorvex", TULM_TEST_WAKE_UP_FILTERS},
+    {"lorvex", TULM_TEST_FIVE_TUPLE_FILTERS},
+    {"lorvex", TULM_TEST_STRANDEL_FILTERS},
 };
 
 const bool kRegistered = [] {

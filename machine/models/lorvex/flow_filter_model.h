@@ -1,4 +1,4 @@
-// What tests may see of the flow filters of a 10 GbE port.
+// What tests may see of the flow filters of a 10 GbE port, and do to them.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -13,3 +13,5 @@ struct LORVEX_MODEL_FLOW_FILTER {
 
 // By the value of the hash register.
 std::map<uint32_t, LORVEX_MODEL_FLOW_FILTER> LorvexModelFlowFilters(MACHINE_DEVICE* device);
+// The n-th filter that is added from now on steers to queue 0; 0: none.
+void LorvexModelMisdirectFlowFilter(MACHINE_DEVICE* device, uint32_t n);

@@ -58,6 +58,10 @@ struct TABLE {
     std::map<uint32_t, LORVEX_MODEL_FLOW_FILTER> Filters;
 };
 
+struct DEFECT {
+    uint32_t AddsUntilMisdirected = 0;
+};
+
 uint32_t KeyOf(uint32_t hash) { return std::rotl(hash, 16); }
 
 void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
@@ -70,6 +74,8 @@ void Add(FUNCTION& function, uint32_t command) {
     LORVEX_MODEL_FLOW_FILTER& filter =
         function.State.Of<TABLE>().Filters[KeyOf(Cell(function, HASH))];
     filter.Command = command;
+    uint32_t& adds = function.State.Of<DEFECT>().AddsUntilMisdirected;
+    if (adds != 0 && --adds == 0) filter.Command &= ~QUEUE.Mask();
     for (uint32_t i = 0; i < std::size(filter.Fields); i++) {
         filter.Fields[i] = Cell(function, FIRST_FIELD + 4 * i);
     }
@@ -235,4 +241,9 @@ std::map<uint32_t, LORVEX_MODEL_FLOW_FILTER> LorvexModelFlowFilters(MACHINE_DEVI
     for (const auto& [key, filter] : entry.Function.State.Of<TABLE>().Filters)
         filters[KeyOf(key)] = filter;
     return filters;
+}
+
+void LorvexModelMisdirectFlowFilter(MACHINE_DEVICE* device, uint32_t n) {
+    const ENTRY entry(device);
+    entry.Function.State.Of<DEFECT>().AddsUntilMisdirected = n;
 }

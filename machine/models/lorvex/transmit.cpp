@@ -105,7 +105,11 @@ void Emit(FUNCTION& function, uint32_t number, const QUEUE& queue, std::vector<u
                                  EXTENDED.Of(queue.First) && LINKSEC.Of(queue.First)};
     for (const auto watch : WatchersOf(function).Departing) watch(function, departure);
 
-    if (looped) return ReceiveFrame(function, frame.Bytes, frame.Damaged);
+    if (looped) {
+        if (MachinePassLoopback(function.Device, bytes))
+            ReceiveFrame(function, frame.Bytes, frame.Damaged);
+        return;
+    }
     if (!INSERT_CHECK_SEQUENCE.Of(queue.First)) return MachineSendFrame(function.Device, bytes);
     MachineSendFrame(function.Device, MachineWithCheckSequence(bytes));
 }

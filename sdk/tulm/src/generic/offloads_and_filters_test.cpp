@@ -12,7 +12,9 @@
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/brenq/feature_model.h"
 #include "machine/models/brenq/traffic_model.h"
+#include "machine/models/lorvex/flow_filter_model.h"
 #include "machine/models/lorvex/lorvex_model.h"
+#include "machine/models/lorvex/traffic_model.h"
 #include "testing/trace_fixture.h"
 #include "tulm/feature_entries.h"
 #include "vek/device.h"
@@ -65,6 +67,10 @@ constexpr FEATURE_TEST kTests[] = {
     {"LinkSecOfQxv10", "dovra device=0x4540", TULM_TEST_LINKSEC, 100},
     {"TimeSync", "lorvex", TULM_TEST_TIME_SYNC, 256},
     {"WakeUp", "lorvex", TULM_TEST_WAKE_UP_FILTERS, 3, VEK_ALLOCATION_FAILED},
+    {"FiveTuple", "lorvex", TULM_TEST_FIVE_TUPLE_FILTERS, 256},
+    {"FiveTupleOfK330", "dovra device=0x4700", TULM_TEST_FIVE_TUPLE_FILTERS, 16},
+    {"FiveTupleOfK475", "dovra device=0x4740", TULM_TEST_FIVE_TUPLE_FILTERS, 16},
+    {"Strandel", "lorvex", TULM_TEST_STRANDEL_FILTERS, 3 * 8191},
 };
 
 using OffloadOrFilterTest = testing::TestWithParam<FEATURE_TEST>;
@@ -186,10 +192,72 @@ TEST(OffloadsAndFilters, NoTestPassesWithoutItsBuffers) {
         if (test.Id == TULM_TEST_VLAN) continue;  // its first buffers are the loopback test's
         SCOPED_TRACE(test.Name);
         FEATURE_BENCH bench(test.Family);
-        // These callbacks come in the wait for the link; the tunnel tests allocate before that.
+        // These callbacks come in the wait for the link; some tests allocate before that.
         bench.OnProgress([] { MachineFail(MACHINE_ALLOCATION, 1); });
-        if (test.Id >= TULM_TEST_NVGRE_FILTERING) MachineFail(MACHINE_ALLOCATION, 1);
+        if (test.Id >= TULM_TEST_NVGRE_FILTERING || test.Id == TULM_TEST_STRANDEL_FILTERS)
+            MachineFail(MACHINE_ALLOCATION, 1);
         EXPECT_EQ(bench.Run(test.Id), test.WithoutMemory);
+    }
+}
+
+TEST(FlowFilterTests, FindEveryDefectAndPassOnceItIsGone) {
+    constexpr char kK330[] = "dovra device=0x4700", kLorvex[] = "lorvex";
+    constexpr uint32_t kFlows = 150;  // more than there are queues
+    constexpr uint32_t kTuple = TULM_TEST_FIVE_TUPLE_FILTERS, kFlow = TULM_TEST_STRANDEL_FILTERS;
+    const auto write = [](uint32_t offset, uint32_t value) {
+        return [=](FEATURE_BENCH& bench) {
+            bench.OnProgress([=, &bench] { ModelSetRegister(bench.Device, offset, value); });
+        };
+    };
+    const auto misdirect = [](uint32_t filter) {
+        return [=](auto& bench) { LorvexModelMisdirectFlowFilter(bench.Device, filter); };
+    };
+    const auto lose = [](uint32_t frame) {
+        return [=](auto& bench) { MachineDropFrame(bench.Device, frame); };
+    };
+    const auto send_to_a_stranger = [&](uint32_t frame) {
+        return [=](FEATURE_BENCH& bench) {
+            MachineCorruptFrame(bench.Device, frame, 5, true);
+            write(0x5080, 0x700)(bench);  // takes every address
+        };
+    };
+    const auto hold = [](auto& bench) { LorvexModelHoldTransmit(bench.Device, true); };
+    const struct {
+        const char* Family;
+        uint32_t Test;
+        std::function<void(FEATURE_BENCH&)> Break;
+        VEK_STATUS Status;
+        uint64_t Sent;
+        const char* Text;
+    } cases[] = {
+        {kK330, kTuple, write(0x59F4, 0x1002'0111), TULM_PACKET_NOT_RECEIVED, 11, "in 5 Tuple"},
+        {kLorvex, kTuple, write(0xE824, 3 << 21), TULM_PACKET_NOT_RECEIVED, 19, "in 5 Tuple"},
+        {kLorvex, kTuple, lose(20), TULM_PACKET_NOT_RECEIVED, 20, "in 5 Tuple"},
+        {kLorvex, kTuple, send_to_a_stranger(20), TULM_PACKET_VALIDATION_FAILED, 256, ""},
+        {kLorvex, kTuple, hold, TULM_TRANSMIT_FAILURE, 0, ""},
+        {kLorvex, kFlow, misdirect(7), TULM_PACKET_NOT_RECEIVED, 7,
+         "Missed count 1, Packet count 12 \n"},
+        {kLorvex, kFlow, misdirect(kFlows + 7), TULM_PACKET_NOT_RECEIVED, kFlows + 13,
+         "Received in default queue instead \n"},
+        {kLorvex, kFlow, lose(20), TULM_PACKET_NOT_RECEIVED, 20, "No packet received in Strandel"},
+        {kLorvex, kFlow, send_to_a_stranger(20), TULM_PACKET_VALIDATION_FAILED, 20, ""},
+        {kLorvex, kFlow, hold, VEK_NOT_ENOUGH_SPACE, 0, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "row " << &c - cases);
+        FEATURE_BENCH bench(c.Family);
+        if (c.Test == kFlow)
+            bench.Handle->Table.GetFilterCapability = [](auto, auto) { return kFlows; };
+        c.Break(bench);
+        {
+            const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+            EXPECT_EQ(bench.Run(c.Test), c.Status);
+            EXPECT_EQ(bench.Sent(), c.Sent);
+            EXPECT_NE(trace.Text().find(c.Text), std::string::npos) << trace.Text();
+        }
+        bench.OnProgress([] {});
+        if (c.Family == kLorvex) LorvexModelHoldTransmit(bench.Device, false);
+        EXPECT_EQ(bench.Run(c.Test), VEK_SUCCESS);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "generic/congestion.h"
 #include "generic/eee.h"
 #include "generic/flash_security.h"
+#include "generic/flow_filters.h"
 #include "generic/quvix.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
@@ -243,6 +244,7 @@ void FillOffloadChecks(VEK_MAC_TYPE index, TABLE* table) {
     if (index >= K30X_K330) table->CheckSctpCrcOffload = _TulmK30xCheckSctpCrcOffload;
     if (K30xIsOneOf(index, K30X_K330, K30X_K475)) {
         table->SetupFiveTupleFilters = _TulmK30xSetupFiveTupleFilters;
+        table->TestFiveTupleFilters = _TulmGenericTestFiveTupleFilters;
     }
 }
 

@@ -8,8 +8,7 @@
 namespace {
 
 // The tests whose slots may still be empty.
-const std::set<uint32_t> kMayLackFunction = {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO,
-                                             TULM_TEST_FIVE_TUPLE_FILTERS};
+const std::set<uint32_t> kMayLackFunction = {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO};
 
 }  // namespace
 

@@ -13,6 +13,7 @@
 #include "generic/checksum_offload.h"
 #include "generic/congestion.h"
 #include "generic/fcoe.h"
+#include "generic/flow_filters.h"
 #include "generic/quvix.h"
 #include "generic/receive_coalescing.h"
 #include "generic/rss.h"
@@ -269,6 +270,7 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
         table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
         table->TestRssOffload = _TulmGenericTestRssOffload;
+        table->TestStrandelFilters = _TulmGenericTestStrandelFilters;
         table->TestEcc = _TulmLorvexTestEcc;
         table->TestBcnRx = _TulmGenericTestBcnRx;
         table->TestRscOffload = _TulmGenericTestRscOffload;
@@ -278,6 +280,7 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     }
     if (type == VEK_MAC_V129 || type == VEK_MAC_V344) {
         table->SetupFiveTupleFilters = _TulmLorvexSetupFiveTupleFilters;
+        table->TestFiveTupleFilters = _TulmGenericTestFiveTupleFilters;
     }
     if (type >= VEK_MAC_V344) {
         table->TestRegisters = _TulmLorvexTestRegistersV344;

@@ -147,10 +147,8 @@ const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK,
                                              TULM_TEST_RX_QUEUES,
                                              TULM_TEST_IPSEC,
                                              TULM_TEST_IPSEC_WITH_TSO,
-                                             TULM_TEST_FIVE_TUPLE_FILTERS,
                                              TULM_TEST_SCTP_TX_CRC,
                                              TULM_TEST_SCTP_RX_CRC,
-                                             TULM_TEST_STRANDEL_FILTERS,
                                              TULM_TEST_FLASH_SECURITY};
 
 struct LorvexWholeList : testing::TestWithParam<uint16_t> {};

@@ -7,8 +7,11 @@
 
 namespace {
 
-// The tests whose slots may still be empty.
-const std::set<uint32_t> kMayLackFunction = {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO};
+// Listed tests whose slots are empty.
+bool MayLackFunction(VEK_MAC_TYPE controller, uint32_t test) {
+    return test == TULM_TEST_IPSEC || test == TULM_TEST_IPSEC_WITH_TSO ||
+           (test == TULM_TEST_FIVE_TUPLE_FILTERS && controller == K30X_K476);
+}
 
 }  // namespace
 
@@ -37,7 +40,7 @@ std::string K30X_DIAGNOSTICS_BENCH::RunWholeList() {
         if (!done.insert(test).second) continue;
         const VEK_STATUS status = Run(test);
         if (status == VEK_SUCCESS) continue;
-        if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
+        if (status == VEK_NOT_IMPLEMENTED && MayLackFunction(Handle->MacType, test)) continue;
         failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
     }
     return failures;

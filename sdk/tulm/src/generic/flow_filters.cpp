@@ -147,9 +147,8 @@ void FillFlow(uint32_t index, uint32_t queues, VEK_FLOW_FILTER* filter) {
 }
 
 VEK_STATUS ReportMissing(const FILTER_TEST& test, uint32_t number, RECEIVED_FRAME& received) {
-    constexpr uint32_t kMissed = 1;  // the first one ends the test
     VekDebugPrint(TULM_TRACE_TEST_ERROR, "No packet received in Strandel offload test.\n");
-    VekDebugPrint(TULM_TRACE_TEST_ERROR, "Missed count %d, Packet count %d \n", kMissed, number);
+    VekDebugPrint(TULM_TRACE_TEST_ERROR, "Missed count 1, Packet count %d \n", number);
     const VEK_STATUS status = received.Poll(test.Adapter, test.Parameters, 0, test.Stop);
     if (status != VEK_SUCCESS) return status;
     return FailTest(TULM_PACKET_NOT_RECEIVED, "Received in default queue instead \n");

@@ -39,6 +39,7 @@ constexpr struct {
     {"lorvex", TULM_TEST_WAKE_UP_FILTERS},
     {"lorvex", TULM_TEST_FIVE_TUPLE_FILTERS},
     {"lorvex", TULM_TEST_STRANDEL_FILTERS},
+    {"lorvex", TULM_TEST_IOV},
 };
 
 const bool kRegistered = [] {

@@ -1,6 +1,7 @@
 // Tests between adapters of this computer, and on virtual functions.
 #include "engine/lock_step.h"
 #include "engine/stations.h"
+#include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
 #include "entry/test_frame.h"
 #include "tulm/traffic_entries.h"
@@ -87,6 +88,7 @@ VEK_STATUS RunIovTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (status != VEK_SUCCESS) return status;
     if (SendToItself(adapter, stop) == VEK_SUCCESS) return VEK_SUCCESS;
     (void)VekResetAdapter(adapter->VekHandle);
+    EnableUnits(adapter);  // the reset of a virtual function leaves them off
     return SendToItself(adapter, stop);
 }
 

@@ -20,6 +20,7 @@
 #include "generic/sctp_crc.h"
 #include "generic/time_stamps.h"
 #include "generic/tunnels.h"
+#include "generic/virtual_functions.h"
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
 #include "module3/diagnostics/lorvex_cable_quality.h"
@@ -265,6 +266,7 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     if (type >= VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV129;
         table->TestLinkSec = _TulmGenericTestLinkSec;
+        table->TestIov = _TulmGenericTestIov;
         table->TestTimeSync = _TulmGenericTestTimeSync;
         table->TestWakeUpFilters = TulmTestWakeUpFilters;
         table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;

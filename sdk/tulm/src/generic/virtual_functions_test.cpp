@@ -1,0 +1,162 @@
+// The test of virtual functions, on 10 GbE ports.
+#include "generic/virtual_functions.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "adapter.h"
+#include "engine/engine_fixture.h"
+#include "machine/kit/inspect.h"
+#include "machine/model.h"
+#include "machine/models/lorvex/lorvex_model.h"
+#include "testing/fail_each_step_fixture.h"
+#include "testing/trace_fixture.h"
+#include "tulm/tests.h"
+#include "vek/operations.h"
+
+namespace {
+
+constexpr char kV129[] = "lorvex", kV344[] = "lorvex device=0x7100";
+constexpr char kV345[] = "lorvex device=0x1306";  // whose functions have no device record
+// The frames of one function's own exchange.
+constexpr uint32_t kOwnFrames = 500;
+
+struct IOV_BENCH : ENGINE_BENCH {
+    using ENGINE_BENCH::ENGINE_BENCH;
+
+    VEK_STATUS Run(uint32_t test = TULM_TEST_IOV) {
+        return TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, nullptr, nullptr);
+    }
+    bool HasFunctions() const {
+        return MachinePeekConfig(Device, 0x168, 2) != 0 || MachinePeekConfig(Device, 0x170, 2) != 0;
+    }
+};
+
+TEST(IovTest, FindsWhatIsBrokenAndSwitchesTheFunctionsOff) {
+    const struct {
+        const char* What;
+        const char* Port;
+        void (*Cause)(IOV_BENCH& bench);
+        VEK_STATUS Status;
+        const char* Trace;
+    } cases[] = {
+        {"healthy", kV129, [](auto&) {}, VEK_SUCCESS, "TwoVfTxRx:Packet validated correctly.\n"},
+        {"healthy copper", kV344, [](auto&) {}, VEK_SUCCESS, "Releasing virtual adapter 1\n"},
+        {"a frame lost once", kV129, [](auto& bench) { MachineDropFrame(bench.Device, 10); },
+         VEK_SUCCESS, "Mail sent successfully\n"},
+        {"a frame lost between them", kV129,
+         [](auto& bench) { MachineDropFrame(bench.Device, 2 * kOwnFrames + 1); },
+         VEK_RESOURCE_UNAVAILABLE, "Transmitting packet from VF1 to VF2\n"},
+        {"a frame damaged between them", kV129,
+         [](auto& bench) { MachineCorruptFrame(bench.Device, 2 * kOwnFrames + 1, 700); },
+         VEK_RESOURCE_UNAVAILABLE, "Will see if another packet exists.\n"},
+        {"a silent mailbox", kV129,
+         [](auto& bench) { ModelForceBits(bench.Device, 0x13000, UINT32_MAX, 0); },
+         TULM_PACKET_NOT_RECEIVED, "Received nothing or 0x00000000"},
+        {"no mailbox test", kV129,
+         [](auto& bench) { bench.Adapter->Functions.TestIovMailbox = nullptr; },
+         VEK_NOT_IMPLEMENTED, "Releasing virtual adapter 1\n"},
+        {"loopback refused", kV129,
+         [](auto& bench) {
+             bench.Handle->Table.ResetLink = [](auto, auto, auto) { return VEK_NOT_IMPLEMENTED; };
+         },
+         VEK_NOT_IMPLEMENTED, "Could not setup loopback mode code 0xc86a0003 - Not Implemented\n"},
+        {"no link", kV129,
+         [](auto& bench) {
+             bench.Handle->Table.ResetLink = [](auto, auto, auto) { return VEK_NO_LINK; };
+             LorvexModelSetLink(bench.Device, 0);
+         },
+         VEK_NO_LINK, "Could establish link error code 0xc86a2008 - Adapter has no link\n"},
+        {"no link on the functions", kV129,
+         [](auto& bench) { ModelForceBits(bench.Device, 0x42A4, 1u << 30, 0); }, VEK_NO_LINK,
+         "Releasing virtual adapter 0\n"},
+        {"one function only", kV129,
+         [](auto& bench) { bench.Handle->Table.GetNumOfSupportedVfs = [](auto) { return 1u; }; },
+         TULM_TEST_NOT_SUPPORTED, "Error no supported VF's.\n"},
+        {"no function opens", kV345, [](auto&) {}, TULM_TEST_NOT_SUPPORTED,
+         "VF adapter list not found.\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.What);
+        IOV_BENCH bench(c.Port);
+        c.Cause(bench);
+        const LEFTOVER_CHECK check;
+        const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
+        EXPECT_EQ(bench.Run(), c.Status);
+        EXPECT_TRUE(trace.Has(c.Trace)) << trace.Text().substr(0, 3000);
+        EXPECT_FALSE(bench.HasFunctions());
+        EXPECT_EQ(check.Leftovers(), "");
+    }
+}
+
+TEST(IovTest, LeavesAPortThatPassesTheNextTests) {
+    IOV_BENCH bench(kV129);
+    for (const uint32_t test :
+         {TULM_TEST_IOV, TULM_TEST_IOV, TULM_TEST_WAKE_UP_FILTERS, TULM_TEST_QUVIX}) {
+        EXPECT_EQ(bench.Run(test), VEK_SUCCESS) << test;
+    }
+}
+
+TEST(IovTest, EndsAtOnceWhenItIsStopped) {
+    IOV_BENCH bench(kV129);
+    bench.StopWhen([] { return true; });
+    EXPECT_EQ(bench.Run(), VEK_SUCCESS);
+    EXPECT_FALSE(bench.HasFunctions());
+}
+
+TEST(IovTest, WithoutMemoryLeavesNothingBehind) {
+    IOV_BENCH bench(kV129);
+    FailEachStep({.Event = MACHINE_ALLOCATION, .Stride = 41}, [&](FAILING_STEP& step) {
+        const LEFTOVER_CHECK check;
+        step.Arm();
+        (void)bench.Run();
+        step.Disarm();
+        EXPECT_FALSE(bench.HasFunctions());
+        EXPECT_EQ(check.Leftovers(), "");
+    });
+}
+
+// ---- The exchange between two functions
+
+struct STRAY {
+    uint32_t Frames;  // that come before the right one
+    uint32_t Length;
+};
+STRAY stray;
+decltype(VEK_ADAPTER_FUNCTION_TABLE::ReceiveData) receive;
+
+TEST(IovExchange, LooksForItsFrameAmongOthers) {
+    const struct {
+        STRAY Stray;
+        VEK_STATUS Status;
+    } cases[] = {
+        {{0, 0}, VEK_SUCCESS},
+        {{3, 60}, VEK_SUCCESS},  // the next one still has all the room
+        {{499, 1008}, VEK_SUCCESS},
+        {{500, 1008}, TULM_PACKET_NOT_RECEIVED},
+        {{500, 0}, TULM_PACKET_NOT_RECEIVED},
+    };
+    IOV_BENCH bench(kV129);
+    ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 1), VEK_SUCCESS);
+    TULM_ADAPTER_LIST* list = TulmInitializeVirtualFunctionAdapters(bench.Adapter, 2);
+    TULM_ADAPTER_NODE* const first = TulmGetNthAdapter(list, 0);
+    TULM_ADAPTER_NODE* const second = TulmGetNthAdapter(list, 1);
+    ASSERT_NE(second, nullptr);
+    receive = second->VekHandle->Table.ReceiveData;
+    second->VekHandle->Table.ReceiveData = [](auto handle, auto queue, auto packet, auto length,
+                                              auto flags) {
+        if (stray.Frames == 0) return receive(handle, queue, packet, length, flags);
+        --stray.Frames;
+        *length = stray.Length;
+        return VEK_SUCCESS;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Stray.Frames);
+        stray = c.Stray;
+        EXPECT_EQ(_TulmTestIovTwoVfTxRx(first, second, &bench.Stop), c.Status);
+    }
+    TulmFreeAdapterList(&list);
+}
+
+}  // namespace

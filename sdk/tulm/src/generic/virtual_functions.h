@@ -2,7 +2,7 @@
 #pragma once
 #include "tulm/diagnostics.h"
 
-// Lets each send to itself, then the port pass a message to the first and that a frame to the
+// Each sends frames to itself, the port a message to the first, and the first a frame to the
 // second. The port stays in its default loopback, and running.
 TULM_HARDWARE_TEST _TulmGenericTestIov;
 

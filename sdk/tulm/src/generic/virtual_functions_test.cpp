@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <set>
+#include <span>
 
 #include "adapter.h"
 #include "engine/engine_fixture.h"
+#include "generic/link.h"
 #include "machine/kit/inspect.h"
 #include "machine/model.h"
 #include "machine/models/lorvex/lorvex_model.h"
@@ -18,19 +20,40 @@
 namespace {
 
 constexpr char kV129[] = "lorvex", kV344[] = "lorvex device=0x7100";
+constexpr char kK366[] = "dovra device=0x46C0 flash=0x100000";
 constexpr char kV345[] = "lorvex device=0x1306";  // whose functions have no device record
 // The frames of one function's own exchange.
 constexpr uint32_t kOwnFrames = 500;
 
 struct IOV_BENCH : ENGINE_BENCH {
-    using ENGINE_BENCH::ENGINE_BENCH;
+    explicit IOV_BENCH(const char* port)
+        : ENGINE_BENCH(port, 1, "", kTrafficFlags | VEK_INIT_SHADOW_RAM) {}
 
-    VEK_STATUS Run(uint32_t test = TULM_TEST_IOV) {
-        return TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, nullptr, nullptr);
+    VEK_STATUS Run(uint32_t test = TULM_TEST_IOV, TULM_ADAPTER_NODE* function = nullptr) {
+        return TulmPerformDiagnosticTest(function != nullptr ? function : Adapter, nullptr, 0, test,
+                                         &Stop, nullptr, nullptr);
     }
     bool HasFunctions() const {
-        return MachinePeekConfig(Device, 0x168, 2) != 0 || MachinePeekConfig(Device, 0x170, 2) != 0;
+        return (MachinePeekConfig(Device, 0x168, 2) & 1) != 0 ||
+               MachinePeekConfig(Device, 0x170, 2) != 0;
     }
+};
+
+// A port with two functions that are open for everything.
+struct FUNCTIONS_BENCH : IOV_BENCH {
+    explicit FUNCTIONS_BENCH(const char* port, bool looped = true) : IOV_BENCH(port) {
+        RequireSuccess(VekResetAdapter(Handle), "resetting the port");
+        if (looped)
+            RequireSuccess(_TulmResetLinkToDefaultLoopback(Adapter, nullptr), "its loopback");
+        RequireSuccess(VekEnableVirtualDevices(Handle, 2, 1), "switching functions on");
+        Functions = TulmInitializeVirtualFunctionAdapters(Adapter, 2);
+        First = TulmGetNthAdapter(Functions, 0);
+        Second = TulmGetNthAdapter(Functions, 1);
+    }
+    ~FUNCTIONS_BENCH() { TulmFreeAdapterList(&Functions); }
+
+    TULM_ADAPTER_LIST* Functions;
+    TULM_ADAPTER_NODE *First, *Second;
 };
 
 TEST(IovTest, FindsWhatIsBrokenAndSwitchesTheFunctionsOff) {
@@ -43,6 +66,9 @@ TEST(IovTest, FindsWhatIsBrokenAndSwitchesTheFunctionsOff) {
     } cases[] = {
         {"healthy", kV129, [](auto&) {}, VEK_SUCCESS, "TwoVfTxRx:Packet validated correctly.\n"},
         {"healthy copper", kV344, [](auto&) {}, VEK_SUCCESS, "Releasing virtual adapter 1\n"},
+        {"healthy 1 GbE", kK366,
+         [](auto& bench) { bench.Adapter->Functions.TestIov = _TulmGenericTestIov; }, VEK_SUCCESS,
+         "Mail sent successfully\n"},
         {"a frame lost once", kV129, [](auto& bench) { MachineDropFrame(bench.Device, 10); },
          VEK_SUCCESS, "Mail sent successfully\n"},
         {"a frame lost between them", kV129,
@@ -137,15 +163,10 @@ TEST(IovExchange, LooksForItsFrameAmongOthers) {
         {{500, 1008}, TULM_PACKET_NOT_RECEIVED},
         {{500, 0}, TULM_PACKET_NOT_RECEIVED},
     };
-    IOV_BENCH bench(kV129);
-    ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 1), VEK_SUCCESS);
-    TULM_ADAPTER_LIST* list = TulmInitializeVirtualFunctionAdapters(bench.Adapter, 2);
-    TULM_ADAPTER_NODE* const first = TulmGetNthAdapter(list, 0);
-    TULM_ADAPTER_NODE* const second = TulmGetNthAdapter(list, 1);
-    ASSERT_NE(second, nullptr);
-    receive = second->VekHandle->Table.ReceiveData;
-    second->VekHandle->Table.ReceiveData = [](auto handle, auto queue, auto packet, auto length,
-                                              auto flags) {
+    FUNCTIONS_BENCH bench(kV129);
+    auto& slot = bench.Second->VekHandle->Table.ReceiveData;
+    receive = slot;
+    slot = [](auto handle, auto queue, auto packet, auto length, auto flags) {
         if (stray.Frames == 0) return receive(handle, queue, packet, length, flags);
         --stray.Frames;
         *length = stray.Length;
@@ -154,9 +175,51 @@ TEST(IovExchange, LooksForItsFrameAmongOthers) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Stray.Frames);
         stray = c.Stray;
-        EXPECT_EQ(_TulmTestIovTwoVfTxRx(first, second, &bench.Stop), c.Status);
+        EXPECT_EQ(_TulmTestIovTwoVfTxRx(bench.First, bench.Second, &bench.Stop), c.Status);
     }
-    TulmFreeAdapterList(&list);
+}
+
+// ---- The functions' own lists
+
+// Of the others the functions lack the operations or the registers.
+TEST(VirtualFunction, RunsItsWholeListAndPassesWhatItCan) {
+    const struct {
+        const char* Port;
+        std::set<uint32_t> Passed;
+    } cases[] = {
+        {kV129, {2, 3, 4, 5, 11, 17, 18, 19, 50}},
+        {kV344, {2, 3, 4, 5, 11, 17, 18, 19, 50}},
+        {kK366, {2, 6, 11, 17, 18, 19}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Port);
+        FUNCTIONS_BENCH bench(c.Port);
+        static FUNCTIONS_BENCH* current;
+        current = &bench;
+        const auto stop_long_run = [](void*) {
+            if (current->Second->Statistics.PacketsReceived > 300) current->Stop = TULM_STOP;
+        };
+        ASSERT_EQ(TulmRegisterProgressCallback(bench.Second, stop_long_run, 1, nullptr),
+                  VEK_SUCCESS);
+        uint32_t tests[TULM_MAX_TESTS], count = TULM_MAX_TESTS;
+        ASSERT_EQ(TulmGetSupportedTests(bench.Second, &count, tests), VEK_SUCCESS);
+        for (const uint32_t test : std::span(tests, count)) {
+            bench.Second->Statistics = {};
+            const VEK_STATUS status = bench.Run(test, bench.Second);
+            if (c.Passed.contains(test)) {
+                EXPECT_EQ(status, VEK_SUCCESS) << test;
+            }
+        }
+    }
+}
+
+TEST(VirtualFunction, FindsAResponderBeyondItsPort) {
+    for (const char* port : {kV129, kK366}) {
+        SCOPED_TRACE(port);
+        FUNCTIONS_BENCH bench(port, false);
+        bench.ConnectResponder();
+        EXPECT_EQ(bench.Run(TULM_TEST_NETWORK, bench.Second), VEK_SUCCESS);
+    }
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The test of virtual functions, on 10 GbE ports.
+// The test of virtual functions, and the lists that these have themselves.
 #include "generic/virtual_functions.h"
 
 #include <gtest/gtest.h>
@@ -30,8 +30,10 @@ struct IOV_BENCH : ENGINE_BENCH {
         : ENGINE_BENCH(port, 1, "", kTrafficFlags | VEK_INIT_SHADOW_RAM) {}
 
     VEK_STATUS Run(uint32_t test = TULM_TEST_IOV, TULM_ADAPTER_NODE* function = nullptr) {
-        return TulmPerformDiagnosticTest(function != nullptr ? function : Adapter, nullptr, 0, test,
-                                         &Stop, nullptr, nullptr);
+        const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 0, 100, 100};
+        return TulmPerformDiagnosticTest(
+            function != nullptr ? function : Adapter, nullptr, 0, test, &Stop,
+            test == TULM_TEST_EXTERNAL_LOOPBACK ? &counts : nullptr, nullptr);
     }
     bool HasFunctions() const {
         return (MachinePeekConfig(Device, 0x168, 2) & 1) != 0 ||
@@ -97,6 +99,8 @@ TEST(IovTest, FindsWhatIsBrokenAndSwitchesTheFunctionsOff) {
         {"no link on the functions", kV129,
          [](auto& bench) { ModelForceBits(bench.Device, 0x42A4, 1u << 30, 0); }, VEK_NO_LINK,
          "Releasing virtual adapter 0\n"},
+        {"no power", kV129, [](auto& bench) { MachineSetPower(bench.Device, false); },
+         TULM_TEST_NOT_SUPPORTED, "VF[1] not found.\n"},
         {"one function only", kV129,
          [](auto& bench) { bench.Handle->Table.GetNumOfSupportedVfs = [](auto) { return 1u; }; },
          TULM_TEST_NOT_SUPPORTED, "Error no supported VF's.\n"},
@@ -187,9 +191,9 @@ TEST(VirtualFunction, RunsItsWholeListAndPassesWhatItCan) {
         const char* Port;
         std::set<uint32_t> Passed;
     } cases[] = {
-        {kV129, {2, 3, 4, 5, 11, 17, 18, 19, 50}},
+        {kV129, {2, 3, 4, 5, 8, 11, 17, 18, 19, 50}},
         {kV344, {2, 3, 4, 5, 11, 17, 18, 19, 50}},
-        {kK366, {2, 6, 11, 17, 18, 19}},
+        {kK366, {2, 6, 8, 11, 17, 18, 19}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.Port);

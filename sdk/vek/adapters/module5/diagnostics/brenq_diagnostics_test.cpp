@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "adapters/adapter_fixture.h"
+#include "families/listed_tests_fixture.h"
+#include "machine/model.h"
 #include "module5/brenq_adapter.h"
 #include "module5/diagnostics/brenq_diagnostics_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
@@ -173,6 +175,18 @@ TEST(BrenqDiagnostics, TestsWithoutAnIdentifierDoNotPassWithoutARunEither) {
     EXPECT_EQ(TulmMultiQueueReceive(adapter, nullptr, &stop), VEK_NO_LINK);
     // The family has no choice of transmit descriptors.
     EXPECT_EQ(TulmTestIovTransmitAndReceive(adapter, &stop), TULM_ADAPTER_NOT_READY);
+}
+
+TEST(BrenqDiagnostics, RegistersThatReadAllOnesEndEveryTest) {
+    LISTED_TESTS_BENCH bench("brenq");
+    bench.Bench.ExpectLeftovers = true;  // memory that the controller may still use is not freed
+    const TEST_IDS tests = bench.Listed();
+    MachinePokeConfig(bench.Device, 4, 2, 0);  // the function no longer answers
+    for (const uint32_t test : tests) {
+        // These two read nothing in which all ones could be told from a good value.
+        if (test == TULM_TEST_FLASH_SECURITY || test == TULM_TEST_FLASH) continue;
+        EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
+    }
 }
 
 struct BrenqTestList : testing::TestWithParam<const char*> {};

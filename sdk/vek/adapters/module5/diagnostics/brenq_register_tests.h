@@ -1,5 +1,5 @@
 // The tests of the registers of a 40 GbE controller and of its external PHY. Every register gets
-// its value back, and the adapter is left stopped.
+// its value back, except the first to fail in the mapped pass. The adapter is left stopped.
 #pragma once
 #include <cstdint>
 

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <thread>
 
 #include "adapter.h"
 #include "engine/engine_fixture.h"
 #include "machine/models/brenq/brenq_model.h"
 #include "testing/trace_fixture.h"
+#include "tulm/tests.h"
 #include "vek/link.h"
 
 namespace {
@@ -98,6 +100,25 @@ TEST(Responder, EchoesRandomFramesAndNeverTakesOneForTheCommandBeforeIt) {
     std::vector<TEST_FRAME> frames = {CommandFrame(kBroadcast, TULM_COMMAND_CLEAR_STATISTICS)};
     for (uint32_t size = 14; size < 100; ++size) frames.push_back(TestFrame(size, size));
     EXPECT_EQ(Answers(bench, frames).size(), frames.size() - 1);
+}
+
+TEST(ResponderThreads, AnswersTheNetworkTestOfAnotherStation) {
+    ENGINE_BENCH bench("brenq", 2);
+    MachineConnect(bench.Devices[0], bench.Devices[1]);
+    TULM_STOP_WORD responder_stop = 0;
+    std::thread station([&] {
+        TULM_TXRX_PARAMETERS parameters{};
+        EXPECT_EQ(TulmTestResponder(bench.Adapters[1], &parameters, nullptr, &responder_stop),
+                  VEK_SUCCESS);
+    });
+    EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, TULM_TEST_NETWORK, &bench.Stop,
+                                        nullptr, nullptr),
+              VEK_SUCCESS);
+    responder_stop = TULM_STOP;
+    MachineAway(true);
+    station.join();
+    MachineAway(false);
+    EXPECT_EQ(bench.Counts(0), "5000 5000 5000 0");
 }
 
 TEST(DualAdapter, EachLegOfTheWayIsChecked) {

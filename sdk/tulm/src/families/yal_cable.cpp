@@ -22,18 +22,22 @@ constexpr uint32_t kReadings = 100;
 constexpr uint32_t kEqualReadings = 3;
 constexpr uint32_t kSettleUs = 100;
 
-// A reading that never settles counts as it came last.
+// A reading that never settles counts as it came last. Those that fail do not count; false when all
+// of them did.
 bool TakeReading(VEK_ADAPTER_HANDLE handle, uint16_t* reading) {
-    for (uint32_t made = 0, equal = 0; made < kReadings && equal < kEqualReadings; ++made) {
-        if (VekWritePhyRegister16(handle, TESTER, TESTER_START) != VEK_SUCCESS) return false;
+    uint32_t equal = 0;
+    for (uint32_t made = 0; made < kReadings && equal < kEqualReadings; ++made) {
+        const VEK_STATUS started = VekWritePhyRegister16(handle, TESTER, TESTER_START);
         VekDelayMicroseconds(kSettleUs);
         uint16_t value = 0;
-        if (VekReadPhyRegister16(handle, TESTER, &value) != VEK_SUCCESS) return false;
+        if (VekReadPhyRegister16(handle, TESTER, &value) != VEK_SUCCESS || started != VEK_SUCCESS) {
+            continue;
+        }
         value = GetBits(value, TESTER_READING);
         equal = value == *reading ? equal + 1 : 1;
         *reading = value;
     }
-    return true;
+    return equal != 0;
 }
 
 const char* NameOfProblem(uint32_t status) {

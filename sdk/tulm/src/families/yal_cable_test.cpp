@@ -80,21 +80,34 @@ TEST(YalCable, FindsTheFaultOfEitherPairAndPutsThePhyBack) {
     }
 }
 
-TEST(YalCable, APhyThatCannotBeReadIsNoGoodCable) {
-    static uint32_t unreadable;
+TEST(YalCable, OnlyReadingsThatSucceedCount) {
+    constexpr char kNone[] = "TDR Test located problem: Internal TDR Test Error\n";
+    const struct {
+        uint32_t reg, failures;
+        const char* text;
+    } cases[] = {
+        {0, UINT32_MAX, kNone},
+        {28, UINT32_MAX, kNone},
+        {29, UINT32_MAX, kNone},
+        {29, 4, "TDR Test located problem: Open\n"},
+    };
+    static uint32_t unreadable, failures;
     static decltype(VEK_ADAPTER_FUNCTION_TABLE::ReadPhyRegister16) read;
-    for (const uint32_t reg : {0, 28, 29}) {
-        SCOPED_TRACE(reg);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
         ENGINE_BENCH bench(kAdapter);
-        unreadable = reg;
+        K20xModelCableReadings(bench.Device, 0) = {kOpen | 10};
+        unreadable = c.reg;
+        failures = c.failures;
         read = bench.Handle->Table.ReadPhyRegister16;
         bench.Handle->Table.ReadPhyRegister16 = [](auto handle, auto number, auto value) {
-            return number == unreadable ? VEK_TIMEOUT : read(handle, number, value);
+            const bool fails = number == unreadable && failures > 0 && failures-- > 0;
+            return fails ? VEK_TIMEOUT : read(handle, number, value);
         };
         const uint16_t control = K20xModelPhy(bench.Device).Registers[0];
         char text[TULM_TEST_TEXT_SIZE] = "";
         EXPECT_EQ(_TulmYalTestTdr(bench.Adapter, text, nullptr), TULM_CABLE_DIAGNOSTIC_FAILED);
-        EXPECT_STREQ(text, "TDR Test located problem: Internal TDR Test Error\n");
+        EXPECT_STREQ(text, c.text);
         EXPECT_EQ(K20xModelPhy(bench.Device).Registers[0], control);
     }
 }

@@ -37,10 +37,10 @@ bool RunTester(const TULM_ADAPTER_NODE* adapter) {
         return false;
     }
     VekDelayMilliseconds(kAfterStartMs);
+    // A PHY that misses a read while it tests is asked again.
     for (uint32_t poll = 0; poll < kPolls; ++poll) {
         uint16_t control = 0;
-        if (!Read(adapter, TESTER_CONTROL, &control)) return false;
-        if ((control & TESTER_RUNNING) == 0) return true;
+        if (Read(adapter, TESTER_CONTROL, &control) && (control & TESTER_RUNNING) == 0) return true;
         VekDelayMilliseconds(kPollMs);
     }
     VekDebugPrint(TULM_TRACE_TEST_ERROR, "TDR function did not complete in 20 sec.\n");

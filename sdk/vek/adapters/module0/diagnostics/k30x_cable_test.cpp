@@ -8,6 +8,7 @@
 
 #include "families/cable_quality.h"
 #include "machine/models/dovra/phy_model.h"
+#include "module0/diagnostics/k30x_cable_quality.h"
 #include "module0/diagnostics/k30x_diagnostics_fixture.h"
 #include "module0/diagnostics/k30x_pulse_tdr.h"
 #include "module0/diagnostics/k30x_tdr_verdicts.h"
@@ -31,6 +32,8 @@ constexpr PHY kPage7 = {"page 7", VEK_DEVICE_K461_T1};
 constexpr PHY kOuterPage7 = {"page 7, outside", VEK_DEVICE_K476_G1};
 constexpr PHY kK390 = {"K390", VEK_DEVICE_K390_T1};
 constexpr PHY kEc022 = {"88EC022", VEK_DEVICE_K364_T1};
+constexpr PHY kChipsetEc022 = {"88EC022 of a chipset", VEK_DEVICE_QXV9_T3};
+constexpr PHY kFirstLsi = {"first LSI", VEK_DEVICE_ZWB1_T1};
 constexpr PHY kLsi = {"LSI", VEK_DEVICE_ZWB2_T1};
 constexpr PHY kServerLsi = {"LSI of a K475", VEK_DEVICE_K475_T1};
 constexpr PHY kIndirectLsi = {"indirect LSI", VEK_DEVICE_ZWBD_T1};
@@ -83,8 +86,10 @@ TEST(K30xCable, EachPhyPassesAGoodCableAndFindsTwoFaults) {
         {kOuterPage7, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
         {kK390, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
         {kEc022, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
+        {kChipsetEc022, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
         {kOvq2, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
         {kOvq3, kNearest, TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SHORT\n"},
+        {kFirstLsi, "0: 2@20 x2: 0@0 2@0 2@0 0@0", TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is OPEN"},
         {kLsi, "0: 2@20 x2: 0@0 2@0 2@0 0@0", TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is OPEN\n"},
         {kServerLsi, "0: 2@20 x2: 0@0 2@0 2@0 0@0", TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is OPEN"},
         {kIndirectLsi, "0: 1@20 x2: 0@0 2@0 1@0 0@0", TULM_CABLE_DIAGNOSTIC_FAILED, " Cable is SH"},
@@ -164,6 +169,23 @@ TEST(K30xCable, GradesAndVerdictsOfUnusualCables) {
         EXPECT_EQ(bench.Measure(), c.quality);
         if (c.cable.TesterHangs && c.quality == kNoPair) continue;  // minutes of polling
         EXPECT_EQ(bench.Run(TULM_TEST_TDR), c.passes ? VEK_SUCCESS : TULM_CABLE_DIAGNOSTIC_FAILED);
+    }
+}
+
+// The K390 reaches its K273 in another way, and no other controller comes with one.
+TEST(K30xCable, AK273OfAnotherControllerTestsOnPage5) {
+    const struct {
+        DOVRA_MODEL_CABLE cable;
+        const char* quality;
+    } cases[] = {
+        {kGood, "9: 0@0 x0: 0@0 0@0 0@0 0@0"},
+        {kTwoFaults, "0: 1@20 x2: 0@0 2@99 1@20 0@0"},
+        {kHangs, "failed 77: 0@300 x0: 0@0 0@0 0@0 0@0"},
+    };
+    for (const auto& c : cases) {
+        CABLE_BENCH bench({"K273", VEK_DEVICE_K364_T1, "phy=0x01410F00"}, c.cable);
+        bench.Adapter->Functions.GetCableQuality = _TulmK273GetCableQuality;
+        EXPECT_EQ(bench.Measure(), c.quality);
     }
 }
 

@@ -232,14 +232,17 @@ TEST(BrenqHardwareTests, TheCableIsGradedByItsNearestFault) {
         EXPECT_EQ(text.str(), c.record);
     }
 
-    uint32_t grade = 0;
+    uint32_t grade = 0, passed_over = 0;
     const auto stall = [&](uint32_t n) { return BrenqModelStallMdioFrame(bench.Device, n); };
     FailEachStep({.Switch = stall}, [&](FAILING_STEP& step) {
         BrenqModelCable(bench.Device) = {0x0700, {0, 0, 30, 0}};
+        grade = 77;
         step.Arm();
-        step.ExpectReported(TulmGetCableQuality(bench.Adapter, &grade, nullptr) == VEK_SUCCESS);
-        EXPECT_EQ(grade, 0u);
+        const VEK_STATUS status = TulmGetCableQuality(bench.Adapter, &grade, nullptr);
+        if (step.Disarm() && status == VEK_SUCCESS) passed_over++;
+        EXPECT_EQ(grade, status == VEK_SUCCESS ? 0u : 77u);
     });
+    EXPECT_GT(passed_over, 0u) << "the tester runs on when a look at it fails";
     BrenqModelForcePhyBits(bench.Device, 30, 0xC470, 0x10, 0x10);
     const TRACE_RECORDER trace(kFailures);
     EXPECT_EQ(TulmGetCableQuality(bench.Adapter, &grade, nullptr), TULM_CABLE_DIAGNOSTIC_FAILED);

@@ -66,7 +66,7 @@ bool AlarmWorks(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _TulmBrenqGetCableQualityAq(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                        TULM_CABLE_QUALITY* quality) {
-    VekDebugPrint(VEK_TRACE_ENTRY, "Entering function _TulmBrenqGetCableQualityAq ...");
+    VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Entering function _TulmBrenqGetCableQualityAq ...");
     return _TulmGradeCableByPairDistances(adapter, grade, quality);
 }
 

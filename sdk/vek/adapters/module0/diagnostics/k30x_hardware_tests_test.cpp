@@ -115,6 +115,16 @@ TEST(K30xHardwareTests, FindDefects) {
     }
 }
 
+TEST(K30xHardwareTests, EndWhenAllRegistersReadOnes) {
+    BENCH bench(VEK_DEVICE_K461_T1);
+    for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
+        ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
+    // The coalescing test comes behind one that leaves extended descriptors.
+    for (const uint32_t test : {2, 3, 5, 6, 8, 18, 20, 50, 31, 41, 44, 46, 49, 52, 1}) {
+        EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
+    }
+}
+
 TEST(K30xMsiX, UsesNoMoreThanTheTableAndPutsItBack) {
     for (const uint16_t device : {VEK_DEVICE_K364_T1, VEK_DEVICE_K365_T1, VEK_DEVICE_K366_T1}) {
         SCOPED_TRACE(device);

@@ -3,13 +3,13 @@
 #include <iterator>
 
 #include "engine/test_steps.h"
+#include "families/stalled_transmit.h"
 #include "module0/diagnostics/k30x_diagnostics.h"
 #include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_mailbox.h"
 #include "module0/k30x_register_access.h"
 #include "tulm/k30x_status.h"
 #include "tulm/tests.h"
-#include "tulm/traffic_entries.h"
 #include "vek/link.h"
 #include "vek/registers.h"
 
@@ -275,9 +275,7 @@ VEK_STATUS _TulmK461TestDmac(TULM_ADAPTER_NODE* adapter) {
 
     if (known) _VekK30xWriteRegister(handle, COALESCING, control | COALESCING_ON);
     ReadMac(handle, COALESCING_COUNT);
-    TULM_STOP_WORD stop = 0;
-    const VEK_STATUS status =
-        TulmTestTransmit(adapter, &parameters, &settings, nullptr, 0, nullptr, &stop);
+    const VEK_STATUS status = _TulmTransmitUnlessStalled(adapter, &parameters, &settings);
     if (status != VEK_SUCCESS) return status;
     if (ReadMac(handle, COALESCING_COUNT) > 0) return VEK_SUCCESS;
     return _TulmMakeStatus(TULM_DMAC_TEST_FAILED);

@@ -4,10 +4,9 @@
 
 #include "engine/engine.h"
 #include "entry/test_frame.h"
+#include "families/stalled_transmit.h"
 #include "generic/time_stamps.h"
 #include "module3/diagnostics/lorvex_loopback_tests.h"
-#include "tulm/test_support.h"
-#include "tulm/traffic_entries.h"
 #include "vek/link.h"
 #include "vek/registers.h"
 
@@ -20,7 +19,6 @@ constexpr BIT_FIELD DMAC_CONTROL_WATCHDOG = Bits(15, 0);
 constexpr uint32_t kDmacPackets = 100;
 constexpr uint8_t kIeeeTestFrame = 1;
 constexpr uint32_t kPacingPerWatchdogUnitUs = 64;
-constexpr uint32_t kStalledMs = 1000;
 
 constexpr uint8_t TUPLE_TCP = 0, TUPLE_UDP = 1, TUPLE_SCTP = 2, TUPLE_PROTOCOLS = 3;
 constexpr uint8_t kTupleMasks[] = {16, 15, 13, 14, 12, 4, 0};  // for the priorities 1 to 7
@@ -28,34 +26,6 @@ constexpr uint8_t kProtocolPriority = 2;  // its filters compare nothing but the
 
 constexpr uint8_t FLOW_TUNNELLED = 13;
 constexpr uint32_t FLOW_TUNNEL_MODE = 0x40'0000;
-
-// The transmit test waits for room in the ring until it is stopped, and the coalescing test has no
-// stop word that its caller could set.
-struct STALL_WATCH {
-    const TULM_ADAPTER_NODE* Adapter;
-    uint64_t LastSent = UINT64_MAX;
-    TULM_STOP_WORD Stop = 0;
-};
-
-void StopIfStalled(void* context) {
-    auto* watch = static_cast<STALL_WATCH*>(context);
-    const uint64_t sent = watch->Adapter->Statistics.PacketsSent;
-    if (sent == watch->LastSent) watch->Stop = TULM_STOP;
-    watch->LastSent = sent;
-}
-
-VEK_STATUS TransmitUnlessStalled(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                 VEK_LINK_SETTINGS* settings) {
-    STALL_WATCH watch{adapter};
-    const bool watched =
-        TulmRegisterProgressCallback(adapter, StopIfStalled, kStalledMs, &watch) == VEK_SUCCESS;
-    const VEK_STATUS status =
-        TulmTestTransmit(adapter, parameters, settings, nullptr, 0, nullptr, &watch.Stop);
-    if (watched) (void)TulmUnregisterProgressCallback(adapter);
-    const bool stalled =
-        IsStopped(&watch.Stop) && adapter->Statistics.PacketsSent < parameters->PacketsToSend;
-    return stalled ? _TulmMakeStatus(TULM_TRANSMIT_FAILURE) : status;
-}
 
 uint8_t TupleProtocol(uint32_t index, uint8_t priority) {
     if (priority == 1) return TUPLE_TCP;
@@ -92,7 +62,7 @@ VEK_STATUS _TulmLorvexTestDmac(TULM_ADAPTER_NODE* adapter) {
     settings.Size = sizeof settings;
     settings.AutoNegAdvertisedSpeedDuplex = settings.ForcedSpeedDuplex = VEK_SPEED_10G;
     settings.LoopbackMode = TULM_LOOPBACK_MAC;
-    return TransmitUnlessStalled(adapter, &parameters, &settings);
+    return _TulmTransmitUnlessStalled(adapter, &parameters, &settings);
 }
 
 VEK_STATUS _TulmLorvexTestTimeSync(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,

@@ -1,5 +1,6 @@
 #include "generic/address_filters.h"
 
+#include <algorithm>
 #include <array>
 
 #include "generic/loopback_steps.h"
@@ -7,9 +8,7 @@
 
 namespace {
 
-constexpr uint8_t kFilters = 6;
-// One for each filter, and one that only the promiscuous mode takes.
-constexpr uint32_t kExpectedPackets = kFilters + 1;
+constexpr uint32_t kMostFilters = 6;
 constexpr uint32_t kArrivalMs = 500;
 
 struct ADDRESS_KIND {
@@ -23,6 +22,12 @@ constexpr ADDRESS_KIND kKinds[] = {
     {1, 2, "Multicast"},
 };
 
+// Some adapters have fewer; a family that does not count them has enough.
+uint32_t CountFilters(VEK_ADAPTER_HANDLE handle) {
+    const uint32_t count = VekGetReceiveAddressCount(handle);
+    return count != 0 ? std::min(count, kMostFilters) : kMostFilters;
+}
+
 void Trace(const char* text) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "_TulmGenericTestRxFilters: %s\n", text);
 }
@@ -34,9 +39,9 @@ std::array<uint8_t, 6> AddressOf(const TULM_ADAPTER_NODE* adapter, const ADDRESS
 }
 
 // Leaves the last one, which no filter takes, in `packet`.
-VEK_STATUS SendToEachAddress(TULM_ADAPTER_NODE* adapter, const ADDRESS_KIND& kind,
+VEK_STATUS SendToEachAddress(TULM_ADAPTER_NODE* adapter, const ADDRESS_KIND& kind, uint32_t filters,
                              uint8_t* packet) {
-    for (uint8_t number = 0; number <= kFilters; ++number) {
+    for (uint8_t number = 0; number <= filters; ++number) {
         const auto to = AddressOf(adapter, kind, number);
         TulmBuildPacketWithFormat(adapter, to.data(), TULM_HEADER_PLAIN, TULM_PATTERN_INCREMENTING,
                                   TULM_TEST_PACKET_SIZE, nullptr, 0, packet);
@@ -55,20 +60,20 @@ VEK_STATUS SendToEachAddress(TULM_ADAPTER_NODE* adapter, const ADDRESS_KIND& kin
     return VEK_SUCCESS;
 }
 
-VEK_STATUS JudgeCount(uint32_t count) {
+VEK_STATUS JudgeCount(uint32_t count, uint32_t expected) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
                   "_TulmGenericTestRxFilters: Debug: Sent %d packets received %d packets\n",
-                  kExpectedPackets, count);
-    if (count > kExpectedPackets) {
+                  expected, count);
+    if (count > expected) {
         return FailTest(TULM_UNEXPECTED_PACKET,
                         "_TulmGenericTestRxFilters: Error: Received unexpected packets. Negative "
                         "test failure\n");
     }
-    if (count < kExpectedPackets) {
+    if (count < expected) {
         return VekTraceFailure(
             _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED), TULM_TRACE_TEST_ERROR,
             "_TulmGenericTestRxFilters: Error: Sent %d packets but only received %d packets\n",
-            kExpectedPackets, count);
+            expected, count);
     }
     Trace("All expected packets received");
     Trace("All expected dropped packets dropped.");
@@ -89,11 +94,12 @@ VEK_STATUS TestKind(TULM_ADAPTER_NODE* adapter, const ADDRESS_KIND& kind, uint8_
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "_TulmGenericTestRxFilters: Starting %s RX Filter Test\n",
                   kind.Name);
-    for (uint8_t number = 0; number < kFilters; ++number)
+    const uint32_t filters = CountFilters(handle);
+    for (uint8_t number = 0; number < filters; ++number)
         (void)VekWriteReceiveAddress(handle, number, AddressOf(adapter, kind, number).data());
     EnableUnits(adapter);
     (void)VekSetPromiscuousMode(handle, 0);
-    const VEK_STATUS sent = SendToEachAddress(adapter, kind, packet);
+    const VEK_STATUS sent = SendToEachAddress(adapter, kind, filters, packet);
     VekDelayMilliseconds(1);
     if (sent != VEK_SUCCESS) return sent;
 
@@ -102,7 +108,8 @@ VEK_STATUS TestKind(TULM_ADAPTER_NODE* adapter, const ADDRESS_KIND& kind, uint8_
     (void)VekTransmitData(handle, packet, TULM_TEST_PACKET_SIZE, nullptr);
     VekDelayMilliseconds(kArrivalMs);
     const uint32_t count = WaitingFrames(adapter);
-    const VEK_STATUS verdict = JudgeCount(count);
+    // One for each filter, and one that only the promiscuous mode takes.
+    const VEK_STATUS verdict = JudgeCount(count, filters + 1);
     return VekFirstFailure(verdict, Drain(handle, count));
 }
 

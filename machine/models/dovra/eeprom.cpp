@@ -363,6 +363,7 @@ void FillFlashOfK363(FUNCTION& function, std::span<uint8_t> flash) {
     const uint8_t sector_erase = SectorEraseOpcode(function);
     const uint8_t chip_erase = sector_erase == 0xDB ? 0 : sector_erase == 0x20 ? 0x60 : 0xC7;
     FillNvmSection(flash.data(), function.Device->Place, 0);
+    if (TypeOf(function) == 16) SetFactoryWord(flash.data(), 0x10, 0x000C);  // runs KXB
     SetFactoryWord(flash.data(), 0x11, sector_erase << 8);
     SetFactoryWord(flash.data(), 0x12, sector_erase == 0xDB ? 0x7E90 : 0x7E94);
     SetFactoryWord(flash.data(), 0x4A, chip_erase << 8);

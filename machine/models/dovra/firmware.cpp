@@ -13,7 +13,13 @@ constexpr uint32_t RESET_NOTICE = Bit(18);
 constexpr uint32_t FIRMWARE_STATE = 0x5B54;
 constexpr uint32_t STATE_VALID = Bit(15);
 constexpr BITS STATE_MODE = {3, 1};
+constexpr uint32_t MODE_KXB = 3;
 constexpr uint32_t MODE_AWAITING_FIRMWARE = 4;
+
+constexpr uint32_t FEATURES = 0x34;
+constexpr uint32_t FEATURES_KXB = Bit(27);
+constexpr uint32_t KXB_WORD = 0x10;
+constexpr uint16_t KXB_ENABLED = Bit(3) | Bit(2);
 
 constexpr uint32_t SELF_TEST_COMMAND = 0x42;
 constexpr uint32_t SELF_TEST_RESULT = 0x5B6C;
@@ -114,7 +120,16 @@ void WriteRam(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 uint32_t ReadClock(FUNCTION& function, uint32_t offset) { return MachineTime() / MILLISECOND; }
 
+// The firmware that a K364 has in its flash.
+void ShowKxb(FUNCTION& function) {
+    if (TypeOf(function) != 16) return;
+    if ((PortOf(function).ReadNvm(function, KXB_WORD) & KXB_ENABLED) != KXB_ENABLED) return;
+    Cell(function, FEATURES) |= FEATURES_KXB;
+    Cell(function, FIRMWARE_STATE) = STATE_MODE.With(MODE_KXB);
+}
+
 void Reset(FUNCTION& function, RESET kind) {
+    ShowKxb(function);
     if (kind != RESET::POWER) return;
     Cell(function, HOST_CONTROL) = ENABLED | (CanLoad(function) ? WINDOW_MOVES : 0);
     FirmwareOf(function) = {};

@@ -103,10 +103,15 @@ void Shorten(TULM_ADAPTER_NODE* adapter) {
     };
 }
 
-struct K30xTestList : testing::TestWithParam<VEK_MAC_TYPE> {};
+struct LISTED {
+    VEK_MAC_TYPE Index;
+    const char* Settings = "";
+};
+
+struct K30xTestList : testing::TestWithParam<LISTED> {};
 
 TEST_P(K30xTestList, PassesOnHealthyHardware) {
-    K30X_DIAGNOSTICS_BENCH bench(K30xDeviceOf(GetParam()));
+    K30X_DIAGNOSTICS_BENCH bench(K30xDeviceOf(GetParam().Index), GetParam().Settings);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestLoopback>(bench.Adapter);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestMacLoopback>(bench.Adapter);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestPhyLoopback>(bench.Adapter);
@@ -114,6 +119,8 @@ TEST_P(K30xTestList, PassesOnHealthyHardware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Controllers, K30xTestList,
-                         testing::Values(8, 30, 31, 50, 60, 62, 64, 65, 67, 68, 69));
+                         testing::Values(LISTED{8}, LISTED{30}, LISTED{31}, LISTED{31, "nvm=flash"},
+                                         LISTED{50}, LISTED{54}, LISTED{60}, LISTED{62}, LISTED{64},
+                                         LISTED{65}, LISTED{67}, LISTED{68}, LISTED{69}));
 
 }  // namespace

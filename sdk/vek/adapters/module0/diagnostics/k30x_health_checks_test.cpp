@@ -75,11 +75,6 @@ TEST(K30xOffloads, TheSharedTestsPass) {
     }
 }
 
-// The hardware code of a K364 does not find its firmware by itself, and then sends no command.
-void AllowCommands(K30X_DIAGNOSTICS_BENCH& bench) {
-    _VekK30xHw(bench.Adapter->VekHandle)->mac.arc_subsystem_valid = true;
-}
-
 TEST(K30xKxb, TheStatusNamesTheFirstFault) {
     const struct {
         const char* what;
@@ -96,10 +91,6 @@ TEST(K30xKxb, TheStatusNamesTheFirstFault) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K364_T1, "nvm=flash");
-        DovraModelSetEepromWord(bench.Device, 0x10, 0x000C);
-        AllowCommands(bench);
-        ModelForceBits(bench.Device, 0x34, 1 << 27, 1 << 27);
-        ModelForceBits(bench.Device, 0x5B54, 0xE, 6);
         if (c.mask != 0) ModelForceBits(bench.Device, c.reg, c.mask, 0);
         if (c.no_result) ModelForceBits(bench.Device, 0x5B6C, 0xFFFF, 0);
         EXPECT_EQ(TulmTestKxb(bench.Adapter), VEK_STATUS{c.tested});
@@ -110,13 +101,16 @@ TEST(K30xKxb, TheStatusNamesTheFirstFault) {
     }
 }
 
-TEST(K30xKxb, AnEepromRulesItOutButTheInterfaceAnswers) {
+TEST(K30xKxb, AnEepromRulesItOut) {
     K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K364_T1);
     uint32_t state = 7, code = 7, field = 7;
     EXPECT_EQ(TulmGetKxbStatus(bench.Adapter, &state, &code, &field), VEK_NOT_IMPLEMENTED);
     EXPECT_EQ(state, 0u);
     EXPECT_EQ(code, 2u);
-    AllowCommands(bench);
+}
+
+TEST(K30xKxb, TheFirmwareAnswersACommand) {
+    K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K364_T1, "nvm=flash");
     EXPECT_EQ(TulmTestFirmwareInterface(bench.Adapter), VEK_SUCCESS);
     ModelForceBits(bench.Device, 0x8F00, 4, 0);
     EXPECT_EQ(TulmTestFirmwareInterface(bench.Adapter), VEK_HOST_INTERFACE_COMMAND_FAILURE);

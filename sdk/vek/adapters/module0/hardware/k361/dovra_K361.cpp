@@ -273,7 +273,8 @@ dovra_status dovra_init_mac_params_K361(dovra_hw* hw) {
         ops.check_mng_mode = dovra_check_mng_mode_generic;
         ops.led_on = dovra_led_on_generic;
     }
-    if (mac.type == dovra_K363) {
+    // A K364 has no such semaphore, but KXB shows its mode in the same bits.
+    if (mac.type == dovra_K363 || mac.type == dovra_K364) {
         mac.arc_subsystem_valid = GetBits(dovra_read_reg(hw, DOVRA_FWSM), DOVRA_FWSM_MODE) != 0;
     }
 

@@ -41,6 +41,14 @@ constexpr uint32_t QUEUE_HEAD = Word(4);
 constexpr uint32_t QUEUE_TAIL = Word(5);
 constexpr uint32_t QUEUE_CONTROL = Word(6);
 
+// A register of every queue of a direction, which keeps only `bits` of what is written.
+constexpr REGISTER KeptOfEachQueue(uint32_t offset, uint32_t bits) {
+    return {.Offset = offset, .Count = QUEUES, .Stride = QUEUE_STRIDE, .ReadOnly = ~bits};
+}
+constexpr uint32_t QUEUE_BASE_LOW_BITS = 0xFFFF'FF80;
+constexpr uint32_t QUEUE_BYTES_BITS = 0x000F'FF80;
+constexpr uint32_t QUEUE_PORT_BITS = 0x0000'FFFF;
+
 constexpr uint32_t VIRTUAL_FUNCTIONS = 64;
 
 // From the settings.

@@ -35,6 +35,7 @@ constexpr BITS BUFFERS_SIZE = {7, 0};  // in units of 256 bytes
 constexpr uint32_t PACKETS_RECEIVED = Word(10);
 constexpr uint32_t PACKETS_DROPPED = Word(11);
 constexpr uint32_t BYTES_RECEIVED = Word(12);
+constexpr uint32_t PORT = Word(14);
 
 constexpr uint32_t DESCRIPTOR_BYTES = 32;
 constexpr BITS DESCRIPTOR_GLORT = {143, 128};
@@ -157,6 +158,12 @@ bool Deliver(FUNCTION& function, uint32_t queue, std::span<const uint8_t> frame,
     return true;
 }
 
+constexpr REGISTER kRegisters[] = {
+    KeptOfEachQueue(RECEIVE_QUEUES + QUEUE_BASE_LOW, QUEUE_BASE_LOW_BITS),
+    KeptOfEachQueue(RECEIVE_QUEUES + QUEUE_BYTES, QUEUE_BYTES_BITS),
+    KeptOfEachQueue(RECEIVE_QUEUES + PORT, QUEUE_PORT_BITS),
+};
+
 void Reset(FUNCTION& function, RESET kind) {
     for (uint32_t number = 0; number < QUEUES; number++) {
         Cell(function, RECEIVE_QUEUES + number * QUEUE_STRIDE + QUEUE_CONTROL) &= ~CONTROL_ENABLE;
@@ -165,7 +172,7 @@ void Reset(FUNCTION& function, RESET kind) {
 
 }  // namespace
 
-extern const TOPIC kReceiveTopic = {.Reset = Reset};
+extern const TOPIC kReceiveTopic = {.Registers = kRegisters, .Reset = Reset};
 
 void Receive(FUNCTION& function, uint32_t glort, uint16_t tag, std::span<const uint8_t> frame) {
     if ((Cell(function, DMA_CONTROL) & DMA_CONTROL_RECEIVE) == 0) return;

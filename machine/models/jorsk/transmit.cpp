@@ -61,7 +61,7 @@ void SendFrame(FUNCTION& function, uint32_t queue, const uint64_t* descriptor,
     CountFrame(function, queue + PACKETS_SENT, queue + BYTES_SENT, frame.size());
     if ((Cell(function, EXTENDED_CONTROL) & EXTENDED_CONTROL_LOOPBACK) == 0) return;
     if (!MachinePassLoopback(function.Device, frame)) return;
-    Receive(function, BITS{15, 0}.Of(Cell(function, queue + SOURCE_PORT)),
+    Receive(function, Cell(function, queue + SOURCE_PORT),
             static_cast<uint16_t>(DESCRIPTOR_VLAN.Of(descriptor)), frame);
 }
 
@@ -159,6 +159,9 @@ void WriteLastPushedWord(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 constexpr REGISTER kRegisters[] = {
+    KeptOfEachQueue(TRANSMIT_QUEUES + QUEUE_BASE_LOW, QUEUE_BASE_LOW_BITS),
+    KeptOfEachQueue(TRANSMIT_QUEUES + QUEUE_BYTES, QUEUE_BYTES_BITS),
+    KeptOfEachQueue(TRANSMIT_QUEUES + SOURCE_PORT, QUEUE_PORT_BITS),
     {.Offset = TRANSMIT_QUEUES + QUEUE_TAIL,
      .Count = QUEUES,
      .Stride = QUEUE_STRIDE,

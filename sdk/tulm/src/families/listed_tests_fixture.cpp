@@ -1,5 +1,6 @@
 #include "families/listed_tests_fixture.h"
 
+#include "machine/kit/inspect.h"
 #include "testing/trace_fixture.h"
 #include "vek/os.h"
 
@@ -47,6 +48,12 @@ std::string LISTED_TESTS_BENCH::RunWholeList() {
             failures += std::to_string(test) + ":" + Hexadecimal(status) + " ";
     }
     return failures;
+}
+
+void LISTED_TESTS_BENCH::MakeRegistersReadAllOnes(uint32_t end) const {
+    for (uint32_t offset = 0; offset < end; offset += 4) {
+        ModelForceBits(Device, offset, UINT32_MAX, UINT32_MAX);
+    }
 }
 
 std::string FirstDefectMissed(const std::string& adapter, std::span<const LISTED_DEFECT> defects) {

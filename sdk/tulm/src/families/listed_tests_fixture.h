@@ -20,6 +20,8 @@ struct LISTED_TESTS_BENCH : ENGINE_BENCH {
     VEK_STATUS Run(uint32_t test);
     // The tests of the list that fail, as "identifier:status ". Empty: all passed.
     std::string RunWholeList();
+    // As of an adapter that is gone, for the registers that begin below `end`.
+    void MakeRegistersReadAllOnes(uint32_t end) const;
 
     TULM_EXTERNAL_LOOPBACK_COUNTS PlugCounts = {100, 100, 100, 0, 100, 100};
     char Text[TULM_TEST_TEXT_SIZE] = "";

@@ -15,17 +15,30 @@ constexpr uint32_t kPort = 0x08;
 
 void BreakInterrupt(LISTED_TESTS_BENCH& bench) { ModelForceBits(bench.Device, 0, 0xFF00, 0); }
 
-TEST(K20xDiagnostics, AHealthyAdapterPassesItsWholeList) {
-    LISTED_TESTS_BENCH bench("k20x revision=12");
-    K20xModelSetWord(bench.Device, 10, 0x0001);
-    EXPECT_EQ(bench.Listed(), (TEST_IDS{1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 17}));
-    EXPECT_EQ(bench.RunWholeList(), "");
-    EXPECT_EQ(bench.Counts(), "10000 10000 10000 0");
+TEST(K20xDiagnostics, HealthyAdaptersPassTheirWholeLists) {
+    const TEST_IDS tests = {1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 17};
+    const TEST_IDS with_cable_test = {1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 13, 17};
+    struct {
+        const char* Adapter;
+        const TEST_IDS& Tests;
+    } const cases[] = {
+        {"k20x revision=7", tests},
+        {"k20x revision=9", tests},
+        {"k20x revision=12", tests},
+        {"k20x revision=16 phy=0x00154210", with_cable_test},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Adapter);
+        LISTED_TESTS_BENCH bench(c.Adapter);
+        K20xModelSetWord(bench.Device, 10, 0x0001);
+        EXPECT_EQ(bench.Listed(), c.Tests);
+        EXPECT_EQ(bench.RunWholeList(), "");
+        EXPECT_EQ(bench.Counts(), "10000 10000 10000 0");
+    }
 }
 
 TEST(K20xDiagnostics, AShortListGetsTheFullCount) {
     LISTED_TESTS_BENCH bench("k20x revision=16");
-    EXPECT_EQ(bench.Listed(), (TEST_IDS{1, 3, 4, 12, 6, 5, 18, 11, 63, 15, 8, 13, 17}));
     TEST_IDS tests(5);
     uint32_t count = 5;
     EXPECT_EQ(bench.Adapter->Functions.GetSupportedTests(bench.Adapter, &count, tests.data()),
@@ -72,6 +85,8 @@ TEST(K20xDiagnostics, FindsDefects) {
          TULM_TEST_MAC_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
         {"a frame damaged in the PHY", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 80); },
          TULM_TEST_PHY_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
+        {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x20); },
+         TULM_TEST_MAC_LOOPBACK, VEK_TIMEOUT},
         {"no cable", [](BENCH& b) { K20xModelPlugCable(b.Device, false); }, TULM_TEST_LINK,
          TULM_LINK_TEST_FAILED},
         {"no cable for the plug", [](BENCH& b) { K20xModelPlugCable(b.Device, false); },

@@ -34,6 +34,8 @@ TEST(V12xDiagnostics, FindsDefects) {
          TULM_TEST_MAC_LOOPBACK, TULM_LOOPBACK_FAILED},
         {"a damaged frame", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 80); },
          TULM_TEST_MAC_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
+        {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x7000); },
+         TULM_TEST_MAC_LOOPBACK, VEK_RESOURCE_UNAVAILABLE},
         {"no cable", [](BENCH& b) { V12xModelPlugCable(b.Device, false); }, TULM_TEST_LINK,
          TULM_LINK_TEST_FAILED},
     };

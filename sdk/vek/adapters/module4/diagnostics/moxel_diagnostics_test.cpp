@@ -45,6 +45,9 @@ TEST(MoxelDiagnostics, FindsDefects) {
          TULM_TEST_EEPROM, TULM_EEPROM_TEST_FAILED},
         {"the last section's signature", [](BENCH& b) { MoxelModelEeprom(b.Device)[2 * 195] ^= 1; },
          TULM_TEST_EEPROM, TULM_EEPROM_TEST_FAILED, "EEPROM Signature check failed\n"},
+        {"registers that read all ones",
+         [](BENCH& b) { b.MakeRegistersReadAllOnes(MOXEL_MODEL_INDIRECT); }, TULM_TEST_EEPROM,
+         TULM_EEPROM_TEST_FAILED},
         {"a damaged frame", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 60); },
          TULM_TEST_PHY_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
     };

@@ -58,6 +58,8 @@ TEST(JorskDiagnostics, FindsDefects) {
          TULM_TEST_MAC_LOOPBACK, TULM_PACKET_NOT_RECEIVED},
         {"a damaged frame", [](BENCH& b) { MachineCorruptFrame(b.Device, 7, 80); },
          TULM_TEST_PUSH_MODE, TULM_PACKET_VALIDATION_FAILED},
+        {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x5'0000); },
+         TULM_TEST_SWITCH_LOOPBACK, VEK_TRANSMIT_TIMEOUT},
         {"a changed flash byte", [](BENCH& b) { JorskModelFlash(b.Device).Bytes[0x4100] ^= 1; },
          TULM_TEST_FLASH, TULM_FLASH_TEST_FAILED, "checksums were incorrect\n"},
         {"a bank bit that points elsewhere", [](BENCH& b) { ChangeFlashByte(b, 11, 1); },

@@ -17,8 +17,10 @@ void LorvexWholeTestList(benchmark::State& state) {
     }
 }
 BENCHMARK(LorvexWholeTestList)
+    ->Arg(kLorvexV128)
     ->Arg(kLorvexV129)
     ->Arg(kLorvexV344)
+    ->Arg(kLorvexV345)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

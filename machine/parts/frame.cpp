@@ -40,11 +40,6 @@ const PROTOCOL& ProtocolOf(const MACHINE_HEADERS& headers) {
     return kProtocols[static_cast<int>(headers.Transport)];
 }
 
-MACHINE_TRANSPORT TransportNumbered(uint8_t number) {
-    const auto found = std::ranges::find(kProtocols, number, &PROTOCOL::Number);
-    return found == std::end(kProtocols) ? MACHINE_TRANSPORT::OTHER : found->Transport;
-}
-
 using CRC_TABLE = std::array<uint32_t, 256>;
 
 constexpr CRC_TABLE CrcTable(uint32_t reversed_polynomial) {
@@ -72,8 +67,9 @@ uint32_t CheckSequence(std::span<const uint8_t> frame) {
 
 uint32_t Sum(std::span<const uint8_t> bytes) {
     uint32_t sum = 0;
-    for (size_t i = 0; i < bytes.size(); i++) sum += i % 2 == 0 ? bytes[i] << 8 : bytes[i];
-    return sum;
+    size_t i = 0;
+    for (; i + 1 < bytes.size(); i += 2) sum += bytes[i] << 8 | bytes[i + 1];
+    return i < bytes.size() ? sum + (bytes[i] << 8) : sum;
 }
 
 uint32_t Complement(uint32_t sum) {
@@ -83,7 +79,9 @@ uint32_t Complement(uint32_t sum) {
 
 // Both give what MachineGetBig should find in the field, whatever that holds now.
 uint32_t IpChecksum(std::span<const uint8_t> frame, const MACHINE_HEADERS& headers) {
-    const auto header = frame.first(headers.TransportAt).subspan(headers.NetworkAt);
+    const auto rest = frame.first(headers.TransportAt).subspan(headers.NetworkAt);
+    const size_t length = std::max<size_t>(4 * (rest[0] & 0xF), IPV4_HEADER_BYTES);
+    const auto header = rest.first(std::min(rest.size(), length));
     return Complement(Sum(header) - MachineGetBig(&header[IPV4_CHECKSUM], 2));
 }
 
@@ -109,12 +107,12 @@ MACHINE_HEADERS WithIp(std::span<const uint8_t> frame, MACHINE_HEADERS headers) 
         headers.TransportAt = headers.NetworkAt + 4 * (ip[0] & 0xF);
         headers.End = headers.NetworkAt + MachineGetBig(&ip[IPV4_LENGTH], 2);
         const bool fragment = MachineGetBig(&ip[IPV4_FRAGMENT], 2) & IPV4_IS_FRAGMENT;
-        if (!fragment) headers.Transport = TransportNumbered(ip[IPV4_PROTOCOL]);
+        if (!fragment) headers.Transport = MachineTransportOf(ip[IPV4_PROTOCOL]);
     } else if (headers.EtherType == ETHER_TYPE_IPV6 && ip.size() >= IPV6_HEADER_BYTES) {
         headers.Network = MACHINE_NETWORK::IPV6;
         headers.TransportAt = headers.NetworkAt + IPV6_HEADER_BYTES;
         headers.End = headers.TransportAt + MachineGetBig(&ip[IPV6_LENGTH], 2);
-        headers.Transport = TransportNumbered(ip[IPV6_PROTOCOL]);
+        headers.Transport = MachineTransportOf(ip[IPV6_PROTOCOL]);
     }
     return headers;
 }
@@ -125,6 +123,11 @@ MACHINE_CAST MachineCastOf(std::span<const uint8_t> frame) {
     if (!(frame[0] & 1)) return MACHINE_CAST::UNICAST;
     const auto ones = std::ranges::count(frame.first(MACHINE_ADDRESS_BYTES), 0xFF);
     return ones == MACHINE_ADDRESS_BYTES ? MACHINE_CAST::BROADCAST : MACHINE_CAST::MULTICAST;
+}
+
+MACHINE_TRANSPORT MachineTransportOf(uint8_t protocol) {
+    const auto found = std::ranges::find(kProtocols, protocol, &PROTOCOL::Number);
+    return found == std::end(kProtocols) ? MACHINE_TRANSPORT::OTHER : found->Transport;
 }
 
 MACHINE_HEADERS MachineParseFrame(std::span<const uint8_t> frame) {
@@ -139,7 +142,12 @@ MACHINE_HEADERS MachineParseFrame(std::span<const uint8_t> frame) {
     }
     link.EtherType = MachineGetBig(&frame[at], 2);
     link.NetworkAt = at + 2;
+    return MachineParseNetwork(frame, link);
+}
 
+MACHINE_HEADERS MachineParseNetwork(std::span<const uint8_t> frame, MACHINE_HEADERS link) {
+    link.Network = MACHINE_NETWORK::OTHER;
+    link.Transport = MACHINE_TRANSPORT::OTHER;
     MACHINE_HEADERS headers = WithIp(frame, link);
     if (headers.End > frame.size()) return link;
     if (!MachineHeadersFit(headers)) headers.Transport = MACHINE_TRANSPORT::OTHER;

@@ -25,6 +25,8 @@ MACHINE_CAST MachineCastOf(std::span<const uint8_t> frame);  // which holds at l
 enum class MACHINE_NETWORK { OTHER, IPV4, IPV6 };
 enum class MACHINE_TRANSPORT { OTHER, TCP, UDP, SCTP };
 
+MACHINE_TRANSPORT MachineTransportOf(uint8_t protocol);  // by its number in an IP header
+
 // Offsets count from the frame's start.
 struct MACHINE_HEADERS {
     bool Tagged = false;
@@ -39,6 +41,8 @@ struct MACHINE_HEADERS {
 
 // Takes any bytes. A header is named only if the frame holds all of it.
 MACHINE_HEADERS MachineParseFrame(std::span<const uint8_t> frame);
+// The same from NetworkAt on, for a frame whose EtherType stands behind headers of another kind.
+MACHINE_HEADERS MachineParseNetwork(std::span<const uint8_t> frame, MACHINE_HEADERS link);
 
 // Whether the offsets leave room for the headers that are named. A model that fills them in from a
 // descriptor asks this, and keeps End inside the frame, before it passes them to anything else.

@@ -42,6 +42,9 @@ inline FRAME_WATCHERS& WatchersOf(FUNCTION& function) {
     return function.State.Of<FRAME_WATCHERS>();
 }
 
+// tag_headers.cpp: also looks behind CTSL2, CTSL3 and SIA headers.
+MACHINE_HEADERS ParseFrame(FUNCTION& function, std::span<const uint8_t> frame);
+
 // ---- receive.cpp
 
 void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damaged);

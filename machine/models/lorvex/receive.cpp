@@ -29,6 +29,11 @@ constexpr BITS LARGEST_FRAME = {31, 16};
 constexpr uint32_t SHORTEST_FRAME = 64;
 constexpr uint32_t STANDARD_FRAME = 1518;
 
+constexpr uint32_t PACKET_TYPES = 0x5008;
+constexpr BITS NFS_RECOGNITION = {9, 8};
+constexpr uint32_t NFS_RECOGNISED = 2;
+constexpr uint32_t NFS_PORT = 2049;
+
 constexpr uint32_t CHECKSUM_CONTROL = 0x5000;
 constexpr uint32_t REPORT_HASH = Bit(13);
 constexpr uint32_t VXLAN_PORT = 0x507C;
@@ -54,6 +59,7 @@ constexpr uint32_t END_OF_PACKET = Bit(1);
 constexpr uint32_t DONE = Bit(0);
 
 constexpr uint32_t TYPE_FILTER_MATCH = Bit(15);
+constexpr uint32_t TYPE_NFS = Bit(11);
 constexpr uint32_t kNetworkTypes[] = {0, Bit(4), Bit(6)};             // by MACHINE_NETWORK
 constexpr uint32_t kTransportTypes[] = {0, Bit(8), Bit(9), Bit(10)};  // by MACHINE_TRANSPORT
 
@@ -81,25 +87,47 @@ MACHINE_HEADERS HeadersToJudge(FUNCTION& function, const ARRIVAL& arrival) {
     return tunnel ? tunnel->Inner : arrival.Headers;
 }
 
+bool IsNfs(FUNCTION& function, std::span<const uint8_t> frame, const MACHINE_HEADERS& headers) {
+    if (!Works(function, LORVEX_MODEL_OFFLOAD::NFS_DISTINCTION)) return true;
+    if (!Works(function, LORVEX_MODEL_OFFLOAD::NFS_RECOGNITION)) return false;
+    if (NFS_RECOGNITION.Of(Cell(function, PACKET_TYPES).load()) != NFS_RECOGNISED) return false;
+    if (headers.Transport != MACHINE_TRANSPORT::TCP && headers.Transport != MACHINE_TRANSPORT::UDP)
+        return false;
+    const uint32_t ports = MachineGetBig(&frame[headers.TransportAt], 4);
+    return ports >> 16 == NFS_PORT || (ports & 0xFFFF) == NFS_PORT;
+}
+
+bool IsTransportWrong(FUNCTION& function, std::span<const uint8_t> frame,
+                      const MACHINE_HEADERS& headers) {
+    if (headers.Transport == MACHINE_TRANSPORT::SCTP) {
+        if (!Works(function, LORVEX_MODEL_OFFLOAD::SCTP_CRC_ERRORS)) return false;
+        if (!Works(function, LORVEX_MODEL_OFFLOAD::SCTP_CRC_VALUE)) return true;
+    }
+    return MachineIsTransportChecksumWrong(frame, headers);
+}
+
 REPORT Examine(FUNCTION& function, const ARRIVAL& arrival, RSS_RESULT rss) {
     const MACHINE_HEADERS headers = HeadersToJudge(function, arrival);
     REPORT report = {.PacketType = arrival.PacketType | rss.Type, .Status = arrival.Status};
     if (Cell(function, CHECKSUM_CONTROL) & REPORT_HASH) report.Hash = rss.Hash;
     const MACHINE_TRANSPORT transport =
-        TypeOf(function) == 1 && headers.Transport == MACHINE_TRANSPORT::SCTP
+        headers.Transport == MACHINE_TRANSPORT::SCTP &&
+                (TypeOf(function) == 1 || !Works(function, LORVEX_MODEL_OFFLOAD::SCTP_RECOGNITION))
             ? MACHINE_TRANSPORT::OTHER
             : headers.Transport;
     if (!(arrival.PacketType & TYPE_FILTER_MATCH)) {
         report.PacketType |= kNetworkTypes[static_cast<int>(headers.Network)] |
                              kTransportTypes[static_cast<int>(transport)];
+        if (IsNfs(function, arrival.Frame, headers)) report.PacketType |= TYPE_NFS;
     }
-    if (headers.Network == MACHINE_NETWORK::IPV4) {
+    if (headers.Network == MACHINE_NETWORK::IPV4 &&
+        Works(function, LORVEX_MODEL_OFFLOAD::IP_CHECK)) {
         report.Status |= IP_CHECKED;
         if (MachineIsIpChecksumWrong(arrival.Frame, headers)) report.Status |= IP_CHECKSUM_ERROR;
     }
     if (transport != MACHINE_TRANSPORT::OTHER) {
         report.Status |= TRANSPORT_CHECKED;
-        if (MachineIsTransportChecksumWrong(arrival.Frame, headers)) {
+        if (IsTransportWrong(function, arrival.Frame, headers)) {
             report.Status |= TRANSPORT_CHECKSUM_ERROR;
         }
     }
@@ -112,11 +140,11 @@ void WriteBack(FUNCTION& function, const MACHINE_RING& ring, bool advanced, uint
     const uint64_t tag = uint64_t{report.Tag} << 48;
     const uint64_t inversion = InversionOf(function);
     const uint64_t words[] = {
-        uint64_t{report.Hash} << 32 | report.PacketType,
+        inversion ^ (uint64_t{report.Hash} << 32 | report.PacketType),
         inversion ^ (advanced ? tag | length << 32 | status
                               : tag | (status >> 24) << 40 | (status & 0xFF) << 32 | length),
     };
-    const uint32_t first = advanced && inversion == 0 ? 0 : 1;
+    const uint32_t first = advanced ? 0 : 1;
     MachineRingWriteBack(ring, 0, std::span(words).subspan(first), first);
 }
 
@@ -241,7 +269,8 @@ constexpr REGISTER kRegistersFromV129[] = {
 
 void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damaged) {
     if (!(Cell(function, RECEIVE_CONTROL) & RECEIVE_ENABLE)) return;
-    ARRIVAL arrival = {frame, MachineParseFrame(frame)};
+    if (!Works(function, LORVEX_MODEL_OFFLOAD::RECEPTION)) return;
+    ARRIVAL arrival = {frame, ParseFrame(function, frame)};
     const size_t size = frame.size() + MACHINE_CHECK_SEQUENCE_BYTES;
     if (size > LargestFrame(function, arrival.Headers)) {
         return CountLost(function, frame, LOSS::TOO_LONG);
@@ -268,9 +297,9 @@ void ReceiveFrame(FUNCTION& function, std::span<const uint8_t> frame, bool damag
     if (arrival.Queue) pools = 1;  // one copy
     std::optional<uint32_t> first_queue;
     for (; pools != 0; pools &= pools - 1) {
-        const uint32_t queue = arrival.Queue
-                                   ? *arrival.Queue
-                                   : QueueFor(function, arrival, std::countr_zero(pools), rss);
+        uint32_t queue = arrival.Queue ? *arrival.Queue
+                                       : QueueFor(function, arrival, std::countr_zero(pools), rss);
+        if (!Works(function, LORVEX_MODEL_OFFLOAD::QUEUE_CHOICE)) queue ^= 1;
         const bool kept = !bad && Coalesce(function, queue, arrival, report);
         if ((!kept && !Deliver(function, queue, arrival, report)) || bad) continue;
         if (!first_queue) first_queue = queue;

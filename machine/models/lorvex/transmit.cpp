@@ -130,10 +130,10 @@ MACHINE_HEADERS DescribedHeaders(const QUEUE& queue) {
     return headers;
 }
 
-void PutChecksums(const QUEUE& queue, std::vector<uint8_t>& frame) {
+void PutChecksums(FUNCTION& function, const QUEUE& queue, std::vector<uint8_t>& frame) {
     MACHINE_HEADERS headers = DescribedHeaders(queue);
     // Padding behind the IP packet is no part of it.
-    const MACHINE_HEADERS found = MachineParseFrame(frame);
+    const MACHINE_HEADERS found = ParseFrame(function, frame);
     const bool agree = found.Network == headers.Network && found.NetworkAt == headers.NetworkAt;
     headers.End = agree ? found.End : frame.size();
     if (!MachineHeadersFit(headers)) return;
@@ -161,7 +161,7 @@ void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
     how.PayloadAt = how.Headers.TransportAt + TRANSPORT_HEADER_LENGTH.Of(queue.Context);
     how.SegmentSize = SEGMENT_SIZE.Of(queue.Context);
     for (std::vector<uint8_t>& segment : MachineSegment(queue.Packet, how)) {
-        PutChecksums(queue, segment);
+        PutChecksums(function, queue, segment);
         Emit(function, number, queue, segment);
     }
 }
@@ -190,7 +190,7 @@ void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
     } else if (USES_CONTEXT.Of(queue.First) && FCOE.Of(queue.Context)) {
         AppendFcoeTrailer(function, queue);
     } else if (IP_CHECKSUM.Of(queue.First) || TRANSPORT_CHECKSUM.Of(queue.First)) {
-        PutChecksums(queue, queue.Packet);
+        PutChecksums(function, queue, queue.Packet);
     }
     InsertCongestionTag(function, number, queue.Packet);
     Emit(function, number, queue, queue.Packet);

@@ -26,6 +26,7 @@ constexpr struct {
     {TULM_TRANSMIT_FAILURE, "Transmit failure"},
     {TULM_TOO_MANY_MISSING_PACKETS, "Too many missing packets"},
     {TULM_PACKET_NOT_SENT, "Packet was not sent"},
+    {TULM_UNITS_NOT_INITIALIZED, "Initialization of transmit and receive units failed"},
     {TULM_NO_TRANSMIT_RESOURCE, "No transmit resource available"},
     {TULM_PACKET_NOT_RECEIVED, "Expected packet was not received"},
     {TULM_LOOPBACK_FAILED, "Loopback failed"},

@@ -140,17 +140,6 @@ VEK_STATUS SendForTagging(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* para
 
 // ---- Traffic classes
 
-uint16_t BuildPacketOfClass(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                            uint32_t traffic_class, uint8_t* packet) {
-    (void)_TulmClearPacketHeaders(adapter);
-    TULM_HEADER_SLOT* slot = _TulmAddPacketHeader(adapter, TULM_HEADER_VLAN);
-    if (slot == nullptr) return 0;
-    uint8_t* control = slot->Header + VLAN_CONTROL;
-    Put16(control, (Get16(control) & 0x9FFF) | traffic_class << 13);
-    _TulmSetHeaderDestination(slot, adapter->MacAddress);
-    return _TulmBuildPacketFromHeaderChain(adapter, parameters, nullptr, 0, packet);
-}
-
 VEK_STATUS SendEachClass(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                          uint32_t classes, TULM_STOP_WORD* stop) {
     const PACKET_BUFFER packet;
@@ -158,7 +147,8 @@ VEK_STATUS SendEachClass(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
     if (packet == nullptr || received.Bytes == nullptr) return VEK_NOT_ENOUGH_SPACE;
     for (uint32_t i = 0; i < kArbiterPasses * classes && !IsStopped(stop); ++i) {
         const uint32_t traffic_class = i % classes;
-        const uint16_t length = BuildPacketOfClass(adapter, parameters, traffic_class, packet);
+        const uint16_t length = _TulmBuildPacketOfClass(adapter, parameters, traffic_class,
+                                                        adapter->MacAddress, packet);
         _TulmSelectTestQueue(adapter, parameters, true);
         (void)SendOnCurrentQueue(adapter, parameters, packet, length);
         (void)_TulmClearPacketHeaders(adapter);
@@ -210,6 +200,18 @@ VEK_STATUS _TulmGenericTestBcnTx(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
     (void)VekSetChecksumOffload(adapter->VekHandle, 0);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;
+}
+
+uint16_t _TulmBuildPacketOfClass(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                                 uint32_t traffic_class, const uint8_t* destination,
+                                 uint8_t* packet) {
+    (void)_TulmClearPacketHeaders(adapter);
+    TULM_HEADER_SLOT* slot = _TulmAddPacketHeader(adapter, TULM_HEADER_VLAN);
+    if (slot == nullptr) return 0;
+    uint8_t* control = slot->Header + VLAN_CONTROL;
+    Put16(control, (Get16(control) & 0x9FFF) | traffic_class << 13);
+    _TulmSetHeaderDestination(slot, destination);
+    return _TulmBuildPacketFromHeaderChain(adapter, parameters, nullptr, 0, packet);
 }
 
 VEK_STATUS _TulmGenericTestDceArbiter(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,

@@ -12,16 +12,7 @@ namespace {
 
 constexpr uint32_t kPackets = 256;
 
-struct POOL_LAYOUT {
-    uint32_t QueueOf(uint32_t pool) const { return Spread ? pool * QueuesPerPool : pool; }
-
-    uint32_t Addresses = 0;
-    uint32_t Pools = 0;
-    uint32_t QueuesPerPool = 0;
-    uint8_t Spread = 0;
-};
-
-VEK_STATUS SwitchPools(TULM_ADAPTER_NODE* adapter, POOL_LAYOUT* layout, bool enable) {
+VEK_STATUS SwitchPools(TULM_ADAPTER_NODE* adapter, TULM_POOL_LAYOUT* layout, bool enable) {
     return TulmSetupQuvixForTest(adapter, &layout->Addresses, &layout->Pools,
                                  &layout->QueuesPerPool, &layout->Spread, enable);
 }
@@ -37,7 +28,7 @@ void WritePoolAddresses(VEK_ADAPTER_HANDLE handle, const uint8_t* base, uint32_t
 }
 
 // The receive poll looks a queue's address up by the number of the queue, not of the pool.
-bool MakeQueueTable(TULM_ADAPTER_NODE* adapter, const POOL_LAYOUT& layout) {
+bool MakeQueueTable(TULM_ADAPTER_NODE* adapter, const TULM_POOL_LAYOUT& layout) {
     const uint32_t rows = layout.QueueOf(layout.Pools - 1) + 1;
     adapter->ThreadQueues = VekAllocate<TULM_THREAD_QUEUE_ENTRY>(rows);
     if (adapter->ThreadQueues == nullptr) return false;
@@ -56,7 +47,7 @@ void FreeQueueTable(TULM_ADAPTER_NODE* adapter) {
 }
 
 VEK_STATUS SendToPools(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                       const POOL_LAYOUT& layout, TULM_STOP_WORD* stop) {
+                       const TULM_POOL_LAYOUT& layout, TULM_STOP_WORD* stop) {
     if (layout.Addresses == 0 || layout.Pools == 0)
         return _TulmMakeStatus(TULM_HARDWARE_CONFIGURATION_FAILED);
     if (!MakeQueueTable(adapter, layout)) return VEK_NOT_ENOUGH_SPACE;
@@ -91,7 +82,7 @@ VEK_STATUS _TulmSetupMultipleReceiveQueues(TULM_ADAPTER_NODE* adapter, const uin
     if (enable) {
         if (VekGetReceiveAddressCount(handle) >= count) WritePoolAddresses(handle, base, count);
         SetDescriptorTypes(adapter, TULM_LEGACY_DESCRIPTORS, TULM_EXTENDED_DESCRIPTORS);
-        POOL_LAYOUT layout;
+        TULM_POOL_LAYOUT layout;
         (void)VekGetQueueLimits(handle, &layout.Pools, &layout.QueuesPerPool, &layout.Spread);
         for (uint32_t pool = 0; pool < std::min(layout.Pools, count); ++pool)
             (void)VekSetCurrentRxQueue(handle, layout.QueueOf(pool));
@@ -118,7 +109,7 @@ VEK_STATUS _TulmGenericTestQuvix(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Running Quvix support test\n");
     if (!parameters->DontResetAdapter) (void)VekResetAdapter(handle);
-    POOL_LAYOUT layout;
+    TULM_POOL_LAYOUT layout;
     VEK_STATUS status = SwitchPools(adapter, &layout, true);
     if (status != VEK_SUCCESS) return status;
 

@@ -65,15 +65,17 @@ void FillRandom(const TULM_ADAPTER_NODE* adapter, std::span<uint8_t> payload) {
         std::ranges::generate(payload, RandomByte);
         return;
     }
-    const auto draw_step = [] { return std::max<uint32_t>(RandomByte(), 1); };
-    uint32_t index = RandomByte();
-    uint32_t step = draw_step();
-    for (size_t i = 0; i < payload.size(); ++i) {
-        if (i != 0 && i % kBytesPerRandomStep == 0) step = draw_step();
-        index %= kRandomTableUsed;
-        payload[i] = adapter->RandomTable[index];
-        index += step;
-    }
+    uint32_t index = RandomByte() % kRandomTableUsed;
+    do {
+        const uint32_t step = std::max<uint32_t>(RandomByte(), 1) % kRandomTableUsed;
+        const auto part = payload.first(std::min<size_t>(payload.size(), kBytesPerRandomStep));
+        for (uint8_t& byte : part) {
+            byte = adapter->RandomTable[index];
+            index += step;
+            if (index >= kRandomTableUsed) index -= kRandomTableUsed;  // a division takes longer
+        }
+        payload = payload.subspan(part.size());
+    } while (!payload.empty());
 }
 
 void Repeat(std::span<uint8_t> payload, const uint8_t* bytes, size_t length) {

@@ -31,6 +31,8 @@
 #include "module3/diagnostics/lorvex_loopback_tests.h"
 #include "module3/diagnostics/lorvex_nvm_tests.h"
 #include "module3/diagnostics/lorvex_packet_buffer_tests.h"
+#include "module3/diagnostics/lorvex_queue_tests.h"
+#include "module3/diagnostics/lorvex_receive_tests.h"
 #include "module3/diagnostics/lorvex_register_tests.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/phy/lorvex_phy_codes.h"
@@ -220,6 +222,8 @@ void FillForAll(TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->GetDefaultLinkSettings = _TulmLorvexGetDefaultLinkSettings;
     table->GetIeeeStatistics = _TulmLorvexGetIeeeStatistics;
     table->SetDefaultLoopbackMode = _TulmLorvexSetDefaultLoopbackMode;
+    table->CheckReceiveChecksumOffload = _TulmLorvexCheckReceiveChecksumOffload;
+    table->CheckSctpCrcOffload = _TulmLorvexCheckSctpCrcOffload;
     table->TestIovMailbox = _TulmLorvexTestIovMailbox;
     table->TestLoopback = _TulmLorvexTestLoopback;
     table->TestMacLoopback = _TulmLorvexTestMacLoopback;
@@ -262,9 +266,13 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     if (type < VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV128;
         table->TestDceArbiter = _TulmGenericTestDceArbiter;
+        table->TestMultipleRxQueues = _TulmLorvexTestMultipleRxQueuesV128;
     }
+    if (type < VEK_MAC_V345) table->TestNfsPacketType = _TulmLorvexTestNfsPacketType;
     if (type >= VEK_MAC_V129) {
         table->TestRegisters = _TulmLorvexTestRegistersV129;
+        table->TestDceArbiter = _TulmLorvexTestDceArbiter;
+        table->TestMultipleRxQueues = _TulmLorvexTestMultipleRxQueues;
         table->TestLinkSec = _TulmGenericTestLinkSec;
         table->TestIov = _TulmGenericTestIov;
         table->TestTimeSync = _TulmGenericTestTimeSync;

@@ -140,16 +140,8 @@ TEST(LorvexDiagnostics, CountsComeFromTheirRegisters) {
 // ---- The whole list
 
 // The listed tests that may have no function behind them.
-const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK,
-                                             TULM_TEST_RX_CHECKSUM_OFFLOAD,
-                                             TULM_TEST_NFS,
-                                             TULM_TEST_DCE,
-                                             TULM_TEST_RX_QUEUES,
-                                             TULM_TEST_IPSEC,
-                                             TULM_TEST_IPSEC_WITH_TSO,
-                                             TULM_TEST_SCTP_TX_CRC,
-                                             TULM_TEST_SCTP_RX_CRC,
-                                             TULM_TEST_FLASH_SECURITY};
+const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK, TULM_TEST_IPSEC,
+                                             TULM_TEST_IPSEC_WITH_TSO, TULM_TEST_FLASH_SECURITY};
 
 struct LorvexWholeList : testing::TestWithParam<uint16_t> {};
 
@@ -171,7 +163,8 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, LorvexWholeList,
-                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345X));
+                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345,
+                                         kLorvexV345X));
 
 // ---- Loopbacks
 

@@ -1,0 +1,14 @@
+// On which receive queue a packet lands: by its pool's address, its traffic class and its RSS hash.
+// The tests leave the adapter stopped, with its first queues and neither classes nor pools.
+#pragma once
+#include "tulm/diagnostics.h"
+
+// The V128: a packet of class c to pool p arrives on queue p + 8 c.
+TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueuesV128;
+
+// From the V129 on: every pool has two queues, between which the hash chooses. Later RSS tests keep
+// to two queues as well.
+TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueues;
+
+// From the V129 on: class c arrives on queue 16 c.
+TULM_FEATURE_TEST _TulmLorvexTestDceArbiter;

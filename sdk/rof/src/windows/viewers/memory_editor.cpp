@@ -366,8 +366,7 @@ bool RofRunMemoryEditorKeys(ROF_MEMORY_EDITOR* editor) {
         if (is(ROF_EDIT_F5)) continue;
         if (is(ROF_EDIT_F7)) {
             RofSaveMemoryBuffer(*editor);
-        } else if (down || up) {
-            if (!editor->Layout.Paged) continue;
+        } else if ((down || up) && editor->Layout.Paged) {
             if (is(ROF_EDIT_PAGE_DOWN)) RofMemoryEditorFocus() = &editor->PageDown;
             if (is(ROF_EDIT_PAGE_UP)) RofMemoryEditorFocus() = &editor->PageUp;
             TurnPage(editor, down);

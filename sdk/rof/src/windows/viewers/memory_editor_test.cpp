@@ -128,7 +128,8 @@ TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {
 TEST(MemoryEditor, RunsTheCallersKeyWhichMayOpenAnotherEditor) {
     COMPUTER computer;
     CONSOLE console;
-    ROF_SCREEN_KEY key = {nullptr, ROF_EDIT_F4, 0, "[F4]", "More", 0};
+    // On an editor with pages it would be the key for the next one.
+    ROF_SCREEN_KEY key = {nullptr, ROF_EDIT_F9, 0, "[F9]", "More", 0};
     key.Handler = [](ROF_SCREEN_KEY* self) {
         uint16_t word = 0;
         bool modified = false;
@@ -137,8 +138,8 @@ TEST(MemoryEditor, RunsTheCallersKeyWhichMayOpenAnotherEditor) {
         self->ClosesScreen = modified;
     };
     uint64_t value = 0;
-    console.Then([&] { EXPECT_EQ(console.Find("[F4] More"), (PLACE{4, 50})); });
-    console.Press(FunctionKey(4) + kEsc + Edit("f") + kDown + kLeft + kEnter + Edit("1") +
+    console.Then([&] { EXPECT_EQ(console.Find("[F9] More"), (PLACE{4, 50})); });
+    console.Press(FunctionKey(9) + kEsc + Edit("f") + kDown + kLeft + kEnter + Edit("1") +
                   FunctionKey(6));
     EXPECT_EQ(RofEditMemoryBuffer64WithKey(&value, 1, 0, &key, 0, false, "", nullptr, nullptr),
               VEK_SUCCESS);

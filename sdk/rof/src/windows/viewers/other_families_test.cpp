@@ -1,5 +1,10 @@
 // The screens for what a 40 GbE adapter does not have, each on a family that has it.
+#include <algorithm>
+#include <array>
+
+#include "machine/models/dovra/phy_model.h"
 #include "module0/k30x_fixture.h"
+#include "module2/v12x_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "module4/moxel_fixture.h"
 #include "rof/adapter_picker.h"
@@ -53,25 +58,71 @@ TEST(OtherFamilies, TheIndirectScreenChangesOneBit) {
     EXPECT_EQ(MoxelIndirectWrites(), (REGISTER_WRITES{{kRegister, 0x15A}}));
 }
 
-TEST(OtherFamilies, ThePickedVirtualFunctionOpens) {
-    const LORVEX_OPEN_BENCH bench(kLorvexV129);
+using ADDRESS = std::array<uint8_t, 6>;
+
+ADDRESS AddressOf(VEK_ADAPTER_HANDLE handle) {
+    ADDRESS address = {};
+    EXPECT_EQ(VekReadAdapterMacAddress(handle, address.data()), VEK_SUCCESS);
+    return address;
+}
+
+// The address that the second of three virtual functions has once it is picked and open.
+ADDRESS PickSecondVirtualFunction(VEK_ADAPTER_HANDLE port) {
     CONSOLE console;
-    ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 3, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekEnableVirtualDevices(port, 3, 1), VEK_SUCCESS);
     console.Then([&] { EXPECT_TRUE(console.Shows("[Select a Virtual Function]")); });
     console.Press(kDown + kEnter);
     VEK_DEVICE_LOCATION chosen;
-    ASSERT_EQ(RofSelectVirtualFunction(bench.Handle, &chosen), VEK_SUCCESS);
-
+    EXPECT_EQ(RofSelectVirtualFunction(port, &chosen), VEK_SUCCESS);
     VEK_ADAPTER_HANDLE function = nullptr;
-    ASSERT_EQ(VekInitializeAdapter(&chosen, nullptr, &function, 0), VEK_SUCCESS);
-    std::vector<uint8_t> address(6), second(6);
-    EXPECT_EQ(VekReadAdapterMacAddress(function, address.data()), VEK_SUCCESS);
-    uint64_t pools = 0;
-    uint8_t valid = 0;
-    EXPECT_EQ(VekReadReceiveAddress(bench.Handle, 2, second.data(), &pools, &valid), VEK_SUCCESS);
-    EXPECT_EQ(address, second);
+    EXPECT_EQ(VekInitializeAdapter(&chosen, nullptr, &function, 0), VEK_SUCCESS);
+    const ADDRESS address = AddressOf(function);
     EXPECT_EQ(VekReleaseAdapter(function), VEK_SUCCESS);
-    EXPECT_EQ(VekEnableVirtualDevices(bench.Handle, 0, 0), VEK_SUCCESS);
+    return address;
+}
+
+TEST(OtherFamilies, ThePickedVirtualFunctionOpens) {
+    {
+        const LORVEX_OPEN_BENCH bench(kLorvexV129);
+        const ADDRESS picked = PickSecondVirtualFunction(bench.Handle);
+        ADDRESS second = {};
+        uint64_t pools = 0;
+        uint8_t valid = 0;
+        EXPECT_EQ(VekReadReceiveAddress(bench.Handle, 2, second.data(), &pools, &valid),
+                  VEK_SUCCESS);
+        EXPECT_EQ(picked, second);
+        EXPECT_EQ(VekEnableVirtualDevices(bench.Handle, 0, 0), VEK_SUCCESS);
+    }
+    const K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, "flash=0x100000");
+    ADDRESS second = AddressOf(bench.Handle);
+    ++second[2];
+    EXPECT_EQ(PickSecondVirtualFunction(bench.Handle), second);
+}
+
+TEST(OtherFamilies, TheListOfAFirst10GbEAdapterWritesTheRegisterThatItShows) {
+    V12X_BENCH bench;
+    VIEWER_CONSOLE console;
+    auto& optics = V12xModelOptics(bench.Device).Registers;
+    optics[MachinePhyPlace(3, 0x8123)] = 0xBEEF;
+    const uint32_t reg = 0x8123;
+    console.Press(FunctionKey(7) + Answer("3"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 BEEF")); }).Press(Edit("a") + kEsc);
+    EXPECT_EQ(RofShowPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
+    EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xAEEF);
+}
+
+TEST(OtherFamilies, TheListOfA1GbEAdapterFollowsToThePageThatIsSelected) {
+    K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K305));
+    VIEWER_CONSOLE console;
+    DovraModelSetPhyRegister(bench.Device, 0, 16, 0x1234);
+    DovraModelSetPhyRegister(bench.Device, 2, 16, 0xBEEF);
+    const uint32_t registers[] = {16, 22};
+    console.Press(kDown + Edit("0002"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x0010 BEEF")); });
+    console.Press(Edit("a") + kEsc);
+    EXPECT_EQ(RofShowPhyRegisters(bench.Handle, registers, 2, ""), VEK_SUCCESS);
+    EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16), 0x1234);
+    EXPECT_EQ(DovraModelPhyRegister(bench.Device, 2, 16), 0xAEEF);
 }
 
 TEST(OtherFamilies, ThePhyPanelOfA10GbECopperPortNamesItsVendorAndFirmware) {
@@ -114,18 +165,27 @@ TEST(OtherFamilies, TheMphyMenuSetsAModeWhoseRegisterTheEditorChanges) {
     EXPECT_EQ(LoggedWritesTo(kMphyData), std::vector<uint32_t>{0xF306'1A20});
 }
 
-TEST(OtherFamilies, ThePickerBlinksAK461ByPortOnlyOnASerialLink) {
-    constexpr uint32_t kLeds = 0xE00, kPatternOfPort = 0x0F0E'0F0E;
-    for (const uint16_t device : {VEK_DEVICE_K461_T1, VEK_DEVICE_K461_S1}) {
-        const COMPUTER computer(K30xAdapterLine("0:3:0.0", device) + "adapter 0:4:0.0 brenq\n");
+TEST(OtherFamilies, ThePickerBlinksAK476ByPortAndAK461OnlyOnASerialLink) {
+    constexpr uint32_t kLeds = 0xE00, kLedRouting = 0x8130;
+    struct {
+        uint16_t device;
+        uint32_t reg, written_for_port;
+        bool by_port;
+    } const cases[] = {
+        {VEK_DEVICE_K461_T1, kLeds, 0x0F0E'0F0E, false},
+        {VEK_DEVICE_K461_S1, kLeds, 0x0F0E'0F0E, true},
+        {VEK_DEVICE_K476_K1, kLedRouting, 0x3210, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.device);
+        const COMPUTER computer(K30xAdapterLine("0:3:0.0", c.device) + "adapter 0:4:0.0 brenq\n");
         CONSOLE console;
         MachineClearLog();
         console.Press("b" + kEsc + "x");  // Esc ends the blinking of a whole adapter
         VEK_DEVICE_LOCATION chosen;
         EXPECT_EQ(RofSelectAdapter(TULM_FILTER_SUPPORTED_DEVICES, &chosen), ROF_USER_EXIT);
         EXPECT_FALSE(LoggedWritesTo(kLeds).empty());
-        EXPECT_EQ(std::ranges::count(LoggedWritesTo(kLeds), kPatternOfPort) != 0,
-                  device == VEK_DEVICE_K461_S1);
+        EXPECT_EQ(std::ranges::count(LoggedWritesTo(c.reg), c.written_for_port) != 0, c.by_port);
     }
 }
 

@@ -7,6 +7,10 @@
 
 namespace {
 
+bool IsByMediaType(VEK_ADAPTER_HANDLE adapter) {
+    return VekGetPhyType(adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
+}
+
 uint8_t I2CAddress() { return static_cast<uint8_t>(RofRegisterSelectors().I2CAddress); }
 
 VEK_STATUS ReadConfig(const ROF_REGISTER_TARGET& target, uint32_t* value) {
@@ -28,18 +32,18 @@ VEK_STATUS WriteConfig(const ROF_REGISTER_TARGET& target, uint32_t value) {
 }
 
 VEK_STATUS ReadWord(const ROF_REGISTER_TARGET& target, uint16_t* word) {
-    const auto& [adapter, kind, offset, page, by_media_type] = target;
+    const auto& [adapter, kind, offset, page] = target;
     if (kind == ROF_REGISTER_EEPROM) return VekReadEeprom16(adapter, offset, word);
     if (kind == ROF_REGISTER_I2C) {
         return VekReadI2CCombined(adapter, static_cast<uint16_t>(offset), word, I2CAddress());
     }
-    if (!by_media_type) return VekReadPhyRegister16Ex(adapter, page, offset, word);
+    if (!IsByMediaType(adapter)) return VekReadPhyRegister16Ex(adapter, page, offset, word);
     (void)VekSetMediaType(adapter, page);
     return VekReadPhyRegister16(adapter, offset, word);
 }
 
 void WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
-    if (target.ByMediaType) {
+    if (IsByMediaType(target.Adapter)) {
         (void)VekSetMediaType(target.Adapter, target.Page);
         (void)VekWritePhyRegister16(target.Adapter, target.Offset, value);
         return;

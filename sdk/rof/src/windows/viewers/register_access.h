@@ -6,7 +6,7 @@
 #include "vek/records.h"
 
 // Answers of VekGetPhyType.
-constexpr uint32_t ROF_PHY_TYPE_BY_MEDIA_TYPE = 2;  // VekSetMediaType selects the device
+constexpr uint32_t ROF_PHY_TYPE_BY_MEDIA_TYPE = 2;  // VekSetMediaType takes the page
 constexpr uint32_t ROF_PHY_TYPE_PAGED = 3;          // its registers begin on page 1
 constexpr uint32_t ROF_PHY_TYPE_ALSO_PAGED = 4;
 
@@ -14,8 +14,7 @@ struct ROF_REGISTER_TARGET {
     VEK_ADAPTER_HANDLE Adapter;
     ROF_REGISTER_KIND Kind;
     uint32_t Offset;
-    uint32_t Page;             // PHY page, analog page or sideband port
-    bool ByMediaType = false;  // for a PHY register
+    uint32_t Page;  // PHY page, analog page or sideband port
 };
 
 // The register of a row that is taken as `kind`, at the offset base.

@@ -103,7 +103,6 @@ struct RUN {
     EDITOR Editor;
     VEK_ADAPTER_HANDLE Adapter;
     ROF_CONTROL* Fields;
-    bool ByMediaType = false;
     uint32_t Offset = 0;
     uint32_t Value = 0;
 };
@@ -113,9 +112,9 @@ void SetUpSelectors(RUN* run) {
     switch (run->Editor.Kind) {
         case ROF_REGISTER_PHY: {
             const uint32_t type = VekGetPhyType(run->Adapter);
-            run->ByMediaType = type == ROF_PHY_TYPE_BY_MEDIA_TYPE;
-            selectors.PhyPage = run->ByMediaType || type == ROF_PHY_TYPE_PAGED ? 1 : 0;
-            if (!run->ByMediaType) break;
+            const bool by_media_type = type == ROF_PHY_TYPE_BY_MEDIA_TYPE;
+            selectors.PhyPage = by_media_type || type == ROF_PHY_TYPE_PAGED ? 1 : 0;
+            if (!by_media_type) break;
             run->Editor.Fields[0].Label = "     Device ID";
             (void)VekSetMediaType(run->Adapter, selectors.PhyPage);
             break;
@@ -181,7 +180,7 @@ void Read(RUN* run) {
     const ROF_REGISTER_SELECTORS& selectors = RofRegisterSelectors();
     const ROF_REGISTER_KIND kind = run->Editor.Kind;
     const uint32_t page = kind == ROF_REGISTER_MVRX ? selectors.SidebandPort : selectors.PhyPage;
-    (void)RofReadRegister({run->Adapter, kind, run->Offset, page, run->ByMediaType}, &run->Value);
+    (void)RofReadRegister({run->Adapter, kind, run->Offset, page}, &run->Value);
 }
 
 void DrawFrame(const RUN& run) {

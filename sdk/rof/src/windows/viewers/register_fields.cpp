@@ -54,8 +54,6 @@ bool MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) 
 
 // As MergeAndWrite.
 bool WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
-    ROF_REGISTER_TARGET target = TargetOf(*field, kind);
-    target.ByMediaType = VekGetPhyType(target.Adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
     bool readable = true;
     if (!HasValidText(*field)) {
         RofShowError(
@@ -63,7 +61,7 @@ bool WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
             "Please correct this now.",
             field->Text);
     } else if (field->Modified) {
-        readable = MergeAndWrite(*field, target);
+        readable = MergeAndWrite(*field, TargetOf(*field, kind));
     }
     if (field->Kind == ROF_CONTROL_BUTTON) {
         RofButtonLeave(field);
@@ -89,8 +87,11 @@ void EditValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
 
 // Whatever ends the inner run also ends the one that has called the handler.
 void EditAndGoOn(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
+    const uint16_t page = RofRegisterSelectors().PhyPage;
     EditValue(field, kind);
-    RofRunControls(field);
+    // A write that has selected another page ends the run: the screen still shows the old page's
+    // values, and the next edit would carry their bits over to the new one.
+    if (RofRegisterSelectors().PhyPage == page) RofRunControls(field);
 }
 
 }  // namespace

@@ -14,8 +14,8 @@ constexpr uint32_t kMostWidth = 75;
 
 // clang-format off
 constexpr ROF_SCREEN_KIND kScreenKinds[] = {
-    {ROF_REGISTER_MAC,         2, 0,  7, 8, 5, nullptr,              RofLeaveRowMac,        "MAC Registers"},
-    {ROF_REGISTER_MAC_SHORT,   2, 0,  7, 8, 4, nullptr,              RofLeaveRowMacShort,   "MAC Registers"},
+    {ROF_REGISTER_MAC,         2, 0,  7, 8, 5, RofEditRowMac,        RofLeaveRowMac,        "MAC Registers"},
+    {ROF_REGISTER_MAC_SHORT,   2, 0,  7, 8, 4, RofEditRowMac,        RofLeaveRowMacShort,   "MAC Registers"},
     {ROF_REGISTER_INDIRECT,    2, 0,  7, 8, 5, RofEditRowIndirect,   RofLeaveRowIndirect,   "MAC Registers"},
     {ROF_REGISTER_PCI,         2, 0,  7, 8, 5, RofEditRowPci,        RofLeaveRowPci,        "Pci Registers"},
     {ROF_REGISTER_PCI_EXPRESS, 2, 0,  7, 8, 5, RofEditRowPciExpress, RofLeaveRowPciExpress, "Pci(e) Registers"},
@@ -30,8 +30,8 @@ constexpr ROF_SCREEN_KIND kScreenKinds[] = {
 
 ROF_CONTROL_HANDLER* AcceptOfRow(ROF_REGISTER_KIND kind) {
     const ROF_SCREEN_KIND* own = RofFindScreenKind(kind);
-    const bool as_mac = own == nullptr || own->Accept == nullptr || kind == ROF_REGISTER_MIXED ||
-                        kind == ROF_REGISTER_INDIRECT;
+    const bool as_mac =
+        own == nullptr || kind == ROF_REGISTER_MIXED || kind == ROF_REGISTER_INDIRECT;
     return as_mac ? RofEditRowMac : own->Accept;
 }
 

@@ -36,7 +36,7 @@ void MakeEditable(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind) {
         field.Escape = RofOnExitEvent;
         field.OnFunctionKey = RofOnRowFunctionKey;
         field.Leave = kind.Leave;
-        if (kind.Accept != nullptr) field.Accept = kind.Accept;
+        field.Accept = kind.Accept;  // a row is written as it was read, whatever its own kind
     }
 }
 

@@ -11,7 +11,7 @@ struct ROF_SCREEN_KIND {
     uint8_t OffsetWidth;  // with the "0x"
     uint8_t ValueWidth;
     uint8_t OffsetDigits;
-    ROF_CONTROL_HANDLER* Accept;  // null: that of each row's kind
+    ROF_CONTROL_HANDLER* Accept;
     ROF_CONTROL_HANDLER* Leave;
     const char* DumpTitle;
 };

@@ -66,7 +66,7 @@ void ActOnPhyEvent(VEK_ADAPTER_HANDLE adapter, uint32_t module, uint16_t event) 
 
 ROF_STATUS RunUntilExit(ROF_REGISTER_SCREEN* screen, uint32_t module) {
     ROF_SCREEN_KEY* key = screen->ScreenKey;
-    while (RofGetPendingEvent() != ROF_EVENT_EXIT) {
+    for (;;) {  // a key's handler may leave the event with which a screen of its own has ended
         const ROF_STATUS status = RofRefreshRegisterScreen(screen);
         if (status != VEK_SUCCESS) return status;
         if (screen->ReadOnly) RofSetPendingEvent(WaitForEvent(key));

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "module5/phy/brenq_phy_fixture.h"
+#include "rof/register_editors.h"
 #include "windows/viewers/register_screen_parts.h"
 #include "windows/viewers/viewer_fixture.h"
 
@@ -93,7 +94,7 @@ TEST(RegisterScreens, EachKindOfScreenShowsWritesAndDumpsItsOwnRegisters) {
         RofRegisterSelectors().PhyPage = 2;
         RofRegisterSelectors().OffsetBase = 0x20;
         ModelSetRegister(adapter.Device, c.place, 0x5A);
-        const ROF_REGISTER_ENTRY row = {4, 0, 0, 0, c.kind, "n"};
+        const ROF_REGISTER_ENTRY row = {4, 0, 0, 0, ROF_REGISTER_PHY, "n"};  // kind of no account
         console.Then([&] { EXPECT_EQ(console.Find(c.shown), (PLACE{2, 2})); });
         console.Press(Edit("7") + FunctionKey(3) + Answer("d") + kEsc);
         MachineClearLog();
@@ -303,16 +304,17 @@ TEST(RegisterScreens, RunTheCallersKey) {
         BRENQ_OPEN_BENCH bench;
         VIEWER_CONSOLE console;
         static int calls;
+        static VEK_ADAPTER_HANDLE adapter;
         calls = 0;
-        ROF_SCREEN_KEY key = {[](ROF_SCREEN_KEY* self) { self->ClosesScreen = ++calls == 2; },
-                              62,
-                              0xF400,
-                              "[F4]",
-                              "%s",
-                              0};
+        adapter = bench.Handle;
+        ROF_SCREEN_KEY key = {nullptr, 62, 0xF400, "[F4]", "%s", 0};
+        key.Handler = [](ROF_SCREEN_KEY* self) {
+            EXPECT_EQ(RofEditMvrxRegister(adapter, nullptr), VEK_SUCCESS);
+            self->ClosesScreen = ++calls == 2;
+        };
         const ROF_REGISTER_ENTRY row = {0x24, 0, 0, 0, ROF_REGISTER_MAC, ""};
         console.Then([&] { EXPECT_TRUE(console.Shows("Refresh Screen  [F4] %s [ESC] Exit")); });
-        console.Press(FunctionKey(4) + FunctionKey(7) + FunctionKey(4));
+        console.Press(FunctionKey(4) + kEsc + FunctionKey(7) + FunctionKey(4) + kEsc);
         EXPECT_EQ(
             RofRunRegisterScreen(bench.Handle, &row, 1, "", ROF_REGISTER_MAC, &key, read_only),
             VEK_SUCCESS);

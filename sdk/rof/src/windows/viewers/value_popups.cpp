@@ -158,8 +158,8 @@ bool RofHexPopup(char* text, uint8_t width) {
     ROF_CONTROL field;
     InitField(&field, ROF_CONTROL_HEX_ARROWS, width, text);
     FrameAtCursor(&field);
-    RofSetPendingEvent(ROF_EVENT_NONE);  // the Esc that ended an earlier screen
     do {
+        RofSetPendingEvent(ROF_EVENT_NONE);  // an Esc that ended an earlier screen or was refused
         RofRunControls(&field);
     } while (!NormalizeHex(field.Text));
     (void)RofRestoreScreen(under_hex_popup);

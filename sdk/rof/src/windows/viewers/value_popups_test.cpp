@@ -20,6 +20,7 @@ TEST(ValuePopups, GiveWhatWasEnteredAndTheScreenBack) {
         {"upper case", RofPromptHexValue, "1234", "ag" + kEnter, "A234"},
         {"Esc", RofHexPopup, "1234", "a" + kEsc, nullptr},
         {"sent back", RofHexPopup, "x234", kEnter + "5" + kEnter, "5234"},
+        {"Esc does not count when sent back", RofHexPopup, "x234", kEsc + "5" + kEnter, "5234"},
         {"wide", RofEditHexBinary, "000000001", kDown + "f" + kEnter, "F00000001"},
         {"Esc on a nibble", RofEditHexBinary, "1234", "a" + kDown + kEsc, nullptr},
         {"focus stays on the nibble", RofEditHexBinary, "1234",

@@ -7,6 +7,7 @@
 #include "module2/v12x_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "module4/moxel_fixture.h"
+#include "module6/jorsk_fixture.h"
 #include "rof/adapter_picker.h"
 #include "rof/register_editors.h"
 #include "rof/register_screens.h"
@@ -56,6 +57,20 @@ TEST(OtherFamilies, TheIndirectScreenChangesOneBit) {
     MachineClearLog();
     EXPECT_EQ(RofShowIndirectRegisters(bench.Handle, &row, 1, ""), VEK_SUCCESS);
     EXPECT_EQ(MoxelIndirectWrites(), (REGISTER_WRITES{{kRegister, 0x15A}}));
+}
+
+TEST(OtherFamilies, TheShortListReachesAGlobalRegisterOfTheSwitch) {
+    constexpr uint32_t kGlobalRegister = 0x8000'0415;
+    const JORSK_OPEN_BENCH bench;
+    VIEWER_CONSOLE console;
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, kGlobalRegister, 0x5A), VEK_SUCCESS);
+    ROF_REGISTER_ENTRY row = {kGlobalRegister, 0, 0, 0, 0, "n"};
+    console.Then([&] { EXPECT_TRUE(console.Shows("n 0x0415  0000005A")); });
+    console.Press(Edit("7") + kEsc);
+    EXPECT_EQ(RofShowMacRegistersShort(bench.Handle, &row, 1, ""), VEK_SUCCESS);
+    uint32_t value = 0;
+    EXPECT_EQ(VekReadMacRegister32(bench.Handle, kGlobalRegister, &value), VEK_SUCCESS);
+    EXPECT_EQ(value, 0x7000'005Au);
 }
 
 using ADDRESS = std::array<uint8_t, 6>;

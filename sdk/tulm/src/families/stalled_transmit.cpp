@@ -25,6 +25,7 @@ void StopIfStalled(void* context) {
 
 VEK_STATUS _TulmTransmitUnlessStalled(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                       VEK_LINK_SETTINGS* settings) {
+    adapter->Statistics.PacketsSent = 0;  // the transmit test counts on from there
     STALL_WATCH watch{adapter};
     const bool watched =
         TulmRegisterProgressCallback(adapter, StopIfStalled, kStalledMs, &watch) == VEK_SUCCESS;

@@ -221,6 +221,28 @@ TEST(LorvexLoopback, WakesACopperPhyButWritesNothingUnread) {
     }
 }
 
+TEST(LorvexLoopback, StartsAnewAfterALostFrameUnlessItWasTheFirst) {
+    const struct {
+        uint32_t LostFrame;
+        VEK_STATUS Status;
+        size_t Restarts;
+        const char* Counts;
+    } cases[] = {{5, VEK_SUCCESS, 1, "24 24 24 0"}, {1, TULM_PACKET_NOT_RECEIVED, 0, "1 0 0 0"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.LostFrame);
+        LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+        MachineDropFrame(bench.Device, c.LostFrame);
+        TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+        parameters.DontResetAdapter = parameters.DontStartAdapter = false;
+        const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
+        EXPECT_EQ(TulmTestMacLoopback(bench.Adapter, &parameters, nullptr, 0, nullptr, &bench.Stop),
+                  c.Status);
+        EXPECT_EQ(trace.Count("_TulmLorvexLoopback resetting and continuing. Packets Sent: 5\n"),
+                  c.Restarts);
+        EXPECT_EQ(bench.Counts(), c.Counts);
+    }
+}
+
 TEST(LorvexLoopback, ThePlugRunsAtTheSpeedsThatHaveACountAndThatThePortCanDo) {
     const struct {
         const char* What;
@@ -269,6 +291,7 @@ TEST(LorvexSetups, CoalescingStaysOnAndItsWatchdogPacesThePackets) {
 TEST(LorvexSetups, TheCoalescingTestEndsOnARingThatStaysFull) {
     LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV345);
     LorvexModelHoldTransmit(bench.Device, true);
+    bench.Adapter->Statistics.PacketsSent = 5000;  // by an earlier test
     EXPECT_EQ(bench.Run(TULM_TEST_DMAC), TULM_TRANSMIT_FAILURE) << bench.Counts();
     EXPECT_EQ(bench.Adapter->Progress.Callback, nullptr);
 }

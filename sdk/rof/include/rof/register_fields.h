@@ -57,8 +57,8 @@ uint8_t RofBitCountToDigits(uint8_t count);
 // error box; so does a bit field whose register cannot be read. A failed write is not reported.
 ROF_CONTROL* RofWriteRegisterValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind);
 
-// Accept: edits the value, writes it, and goes on running the form from this field. A write that
-// selects another PHY page ends the form, since its values have to be read again.
+// Accept: edits the value, writes it, and goes on running the form from this field. A write to
+// the page register of a PHY ends the form, since its values have to be read again.
 void RofEditRowMac(ROF_CONTROL* field);
 void RofEditRowIndirect(ROF_CONTROL* field);
 void RofEditRowPhy(ROF_CONTROL* field);

@@ -121,23 +121,38 @@ TEST(OtherFamilies, TheListOfAFirst10GbEAdapterWritesTheRegisterThatItShows) {
     optics[MachinePhyPlace(3, 0x8123)] = 0xBEEF;
     const uint32_t reg = 0x8123;
     console.Press(FunctionKey(7) + Answer("3"));
-    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 BEEF")); }).Press(Edit("a") + kEsc);
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 BEEF")); }).Press(Edit("a"));
+    console.Press(FunctionKey(7) + Answer("2"));  // a device that the adapter refuses
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 0000")); }).Press(Edit("f") + kEsc);
     EXPECT_EQ(RofShowPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
     EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xAEEF);
 }
 
 TEST(OtherFamilies, TheListOfA1GbEAdapterFollowsToThePageThatIsSelected) {
-    K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K305));
-    VIEWER_CONSOLE console;
-    DovraModelSetPhyRegister(bench.Device, 0, 16, 0x1234);
-    DovraModelSetPhyRegister(bench.Device, 2, 16, 0xBEEF);
-    const uint32_t registers[] = {16, 22};
-    console.Press(kDown + Edit("0002"));
-    console.Then([&] { EXPECT_TRUE(console.Shows("0x0010 BEEF")); });
-    console.Press(Edit("a") + kEsc);
-    EXPECT_EQ(RofShowPhyRegisters(bench.Handle, registers, 2, ""), VEK_SUCCESS);
-    EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16), 0x1234);
-    EXPECT_EQ(DovraModelPhyRegister(bench.Device, 2, 16), 0xAEEF);
+    struct {
+        VEK_MAC_TYPE index;
+        std::string keys;
+    } const cases[] = {
+        {K30X_K305, ""},
+        {K30X_K300, FunctionKey(7) + Answer("2")},  // its PHY heeds only its own page register
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.index);
+        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index));
+        VIEWER_CONSOLE console;
+        DovraModelSetPhyRegister(bench.Device, 0, 16, 0x1234);
+        DovraModelSetPhyRegister(bench.Device, 2, 16, 0xBEEF);
+        const uint32_t registers[] = {16, 22};
+        console.Press(c.keys + FunctionKey(8) + kEsc).Then([&] {
+            EXPECT_TRUE(console.Shows("0x0010 1234"));
+        });
+        console.Press(kDown + Edit("0002"));
+        console.Then([&] { EXPECT_TRUE(console.Shows("0x0010 BEEF")); });
+        console.Press(Edit("a") + kEsc);
+        EXPECT_EQ(RofShowPhyRegisters(bench.Handle, registers, 2, ""), VEK_SUCCESS);
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16), 0x1234);
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, 2, 16), 0xAEEF);
+    }
 }
 
 TEST(OtherFamilies, ThePhyPanelOfA10GbECopperPortNamesItsVendorAndFirmware) {

@@ -11,6 +11,13 @@ bool IsByMediaType(VEK_ADAPTER_HANDLE adapter) {
     return VekGetPhyType(adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
 }
 
+// The adapter refuses a device that it does not have, and would go on with the one selected before.
+// That is what page 0 stands for, with which a list begins.
+VEK_STATUS SelectDevice(VEK_ADAPTER_HANDLE adapter, uint32_t page) {
+    const VEK_STATUS status = VekSetMediaType(adapter, page);
+    return page == 0 ? VEK_SUCCESS : status;
+}
+
 uint8_t I2CAddress() { return static_cast<uint8_t>(RofRegisterSelectors().I2CAddress); }
 
 VEK_STATUS ReadConfig(const ROF_REGISTER_TARGET& target, uint32_t* value) {
@@ -38,21 +45,24 @@ VEK_STATUS ReadWord(const ROF_REGISTER_TARGET& target, uint16_t* word) {
         return VekReadI2CCombined(adapter, static_cast<uint16_t>(offset), word, I2CAddress());
     }
     if (!IsByMediaType(adapter)) return VekReadPhyRegister16Ex(adapter, page, offset, word);
-    (void)VekSetMediaType(adapter, page);
-    return VekReadPhyRegister16(adapter, offset, word);
+    const VEK_STATUS status = SelectDevice(adapter, page);
+    return status == VEK_SUCCESS ? VekReadPhyRegister16(adapter, offset, word) : status;
 }
 
-void WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
-    if (IsByMediaType(target.Adapter)) {
-        (void)VekSetMediaType(target.Adapter, target.Page);
-        (void)VekWritePhyRegister16(target.Adapter, target.Offset, value);
-        return;
+// As RofWriteRegister.
+bool WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
+    const auto& [adapter, kind, offset, page] = target;
+    if (IsByMediaType(adapter)) {
+        if (SelectDevice(adapter, page) == VEK_SUCCESS) {
+            (void)VekWritePhyRegister16(adapter, offset, value);
+        }
+        return false;
     }
-    (void)VekWritePhyRegister16Ex(target.Adapter, target.Page, target.Offset, value);
-    if (VekFilterPhyRegisterValue(target.Adapter, static_cast<uint16_t>(target.Offset), &value) ==
-        1) {
-        RofRegisterSelectors().PhyPage = value;
-    }
+    (void)VekWritePhyRegister16Ex(adapter, page, offset, value);
+    const auto reg = static_cast<uint16_t>(offset);
+    if (VekFilterPhyRegisterValue(adapter, reg, &value) != 1) return false;
+    RofRegisterSelectors().PhyPage = value;
+    return true;
 }
 
 }  // namespace
@@ -126,7 +136,7 @@ VEK_STATUS RofReadRegister(const ROF_REGISTER_TARGET& target, uint32_t* value) {
     return VEK_INVALID_PARAMETER;
 }
 
-void RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
+bool RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
     const VEK_ADAPTER_HANDLE adapter = target.Adapter;
     const auto word = static_cast<uint16_t>(value);
     switch (target.Kind) {
@@ -148,8 +158,7 @@ void RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
             (void)WriteConfig(target, value);
             break;
         case ROF_REGISTER_PHY:
-            WritePhy(target, word);
-            break;
+            return WritePhy(target, word);
         case ROF_REGISTER_EEPROM:
             (void)VekWriteEeprom16(adapter, target.Offset, word);
             (void)VekUpdateManageabilityChecksums(adapter, nullptr, 0);
@@ -164,4 +173,5 @@ void RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
                                    static_cast<uint8_t>(value));
             break;
     }
+    return false;
 }

@@ -32,10 +32,11 @@ ROF_REGISTER_TARGET TargetOf(const ROF_CONTROL& field, ROF_REGISTER_KIND kind) {
             kind == ROF_REGISTER_MVRX ? selectors.SidebandPort : selectors.PhyPage};
 }
 
-// False when a failed read has prevented the write.
-bool MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) {
+enum class OUTCOME { DONE, NOT_READABLE, PAGE_SELECTED };  // not readable: nothing was written
+
+OUTCOME MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) {
     const uint32_t register_bits = RofRegisterBits(target.Kind);
-    if (register_bits == 0) return true;
+    if (register_bits == 0) return OUTCOME::DONE;
     const auto* row = static_cast<const ROF_REGISTER_ROW*>(field.UserPointer);
     const uint8_t first_bit = row != nullptr ? row->FirstBit : 0;
     const uint8_t count = row != nullptr ? row->BitCount : 0;
@@ -45,23 +46,23 @@ bool MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) 
     const VEK_STATUS status = RofReadRegister(target, &current);
     if (status != VEK_SUCCESS && !whole_register) {  // the other bits are not known
         RofShowError("%s", VekDescribeStatus(status));
-        return false;
+        return OUTCOME::NOT_READABLE;
     }
     const auto bits = static_cast<uint32_t>(RofHexToUint64(field.Text));
-    RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count));
-    return true;
+    const bool page_selected =
+        RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count));
+    return page_selected ? OUTCOME::PAGE_SELECTED : OUTCOME::DONE;
 }
 
-// As MergeAndWrite.
-bool WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
-    bool readable = true;
+OUTCOME WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
+    OUTCOME outcome = OUTCOME::DONE;
     if (!HasValidText(*field)) {
         RofShowError(
             "The value '%s' is invalid.\n You must enter characters with values 0-9, A-F\n"
             "Please correct this now.",
             field->Text);
     } else if (field->Modified) {
-        readable = MergeAndWrite(*field, TargetOf(*field, kind));
+        outcome = MergeAndWrite(*field, TargetOf(*field, kind));
     }
     if (field->Kind == ROF_CONTROL_BUTTON) {
         RofButtonLeave(field);
@@ -69,29 +70,31 @@ bool WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
         RofEditFieldLeave(field);
     }
     field->Modified = false;
-    return readable;
+    return outcome;
 }
 
-void EditValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
+OUTCOME EditValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
     char before[ROF_TEXT_SIZE];
     strcpy(before, field->Text);
     RofEditHexBinaryValue(field->Text, field->Width);
     if (strcmp(before, field->Text) != 0) field->Modified = true;
     RofRedrawControl(field);
-    if (WriteField(field, kind)) return;
-    // Left in the field, the value would pass for written, and entering it again would be no
-    // change.
-    strcpy(field->Text, before);
-    RofRedrawControl(field);
+    const OUTCOME outcome = WriteField(field, kind);
+    if (outcome == OUTCOME::NOT_READABLE) {
+        // Left in the field, the value would pass for written, and entering it again would be no
+        // change.
+        strcpy(field->Text, before);
+        RofRedrawControl(field);
+    }
+    return outcome;
 }
 
 // Whatever ends the inner run also ends the one that has called the handler.
 void EditAndGoOn(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
-    const uint16_t page = RofRegisterSelectors().PhyPage;
-    EditValue(field, kind);
-    // A write that has selected another page ends the run: the screen still shows the old page's
-    // values, and the next edit would carry their bits over to the new one.
-    if (RofRegisterSelectors().PhyPage == page) RofRunControls(field);
+    // A write that has selected a page ends the run: the screen still shows the old page's values,
+    // and the next edit would carry their bits over to the new one. The selector tells nothing of
+    // that, since F7 moves it without the page of a PHY that knows only its own register.
+    if (EditValue(field, kind) != OUTCOME::PAGE_SELECTED) RofRunControls(field);
 }
 
 }  // namespace

@@ -24,11 +24,27 @@ constexpr ROF_REGISTER_ENTRY kMphyAccessRows[] = {
     {0xE10, 0, 0, 32, ROF_REGISTER_MAC, "GBE_MPHY_DATA"},
 };
 
-uint16_t Prompt(const char* title, uint16_t current) {
+constexpr char kAddressPrompt[] = "Enter PHY Address in Hexadecimal";
+
+// Empty when the box was cancelled.
+const char* Ask(const char* title, uint16_t current) {
     char preset[8];
     FormatText(preset, "%X", current);
-    return static_cast<uint16_t>(
-        RofHexToUint64(RofInputBox(title, preset, ROF_INPUT_TEXT, ROF_BOX_COLOR_NORMAL)));
+    return RofInputBox(title, preset, ROF_INPUT_TEXT, ROF_BOX_COLOR_NORMAL);
+}
+
+uint16_t Prompt(const char* title, uint16_t current) {
+    return static_cast<uint16_t>(RofHexToUint64(Ask(title, current)));
+}
+
+// A cancelled box must not select address 0: that may be another port's PHY, and the adapter keeps
+// the address after the screen has ended.
+void ChangePhyAddress(VEK_ADAPTER_HANDLE adapter) {
+    uint16_t& address = RofRegisterSelectors().PhyAddress;
+    const char* answer = Ask(kAddressPrompt, address);
+    if (answer[0] == '\0') return;
+    address = static_cast<uint16_t>(RofHexToUint64(answer));
+    (void)VekSetPhyAddress(adapter, address);
 }
 
 // The event that the key would give on an editable screen.
@@ -55,8 +71,7 @@ void ActOnPhyEvent(VEK_ADAPTER_HANDLE adapter, uint32_t module, uint16_t event) 
     if (event == RofRowKeyEvent(ROF_EDIT_F7)) {
         selectors.PhyPage = RofPromptPhyPage(selectors.PhyPage);
     } else if (set_address && has_addresses) {
-        selectors.PhyAddress = RofPromptPhyAddress(selectors.PhyAddress);
-        (void)VekSetPhyAddress(adapter, selectors.PhyAddress);
+        ChangePhyAddress(adapter);
     } else if (set_offset && module == VEK_MODULE_BRENQ) {
         selectors.OffsetBase = RofPromptRegisterOffset(selectors.OffsetBase);
     } else if (set_address || set_offset) {
@@ -192,9 +207,7 @@ uint16_t RofPromptPhyPage(uint16_t current) {
     return Prompt("Enter PHY Page in Hexadecimal", current);
 }
 
-uint16_t RofPromptPhyAddress(uint16_t current) {
-    return Prompt("Enter PHY Address in Hexadecimal", current);
-}
+uint16_t RofPromptPhyAddress(uint16_t current) { return Prompt(kAddressPrompt, current); }
 
 uint16_t RofPromptRegisterOffset(uint16_t current) {
     return Prompt("Enter PHY Register Offset in Hexadecimal", current);

@@ -2,8 +2,11 @@
 // can end early.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "machine/models/lorvex/offload_model.h"
 #include "module3/diagnostics/lorvex_diagnostics_fixture.h"
+#include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 #include "tulm/tests.h"
 #include "vek/operations.h"
@@ -77,22 +80,33 @@ TEST(LorvexClassification, NothingIsSoughtBelowTheFirstQueue) {
     EXPECT_EQ(trace.Count("receive timed out"), 1u);
 }
 
+uint32_t RssQueues(VEK_ADAPTER_HANDLE handle) {
+    uint32_t queues = 0, entries = 0;
+    (void)VekGetRssHwSpecs(handle, &queues, &entries);
+    return queues;
+}
+
 TEST(LorvexClassification, EveryEarlyEndLeavesOneQueueAndTheNextTestRuns) {
+    // Progress is called in the wait for a frame that should arrive on queue 0.
+    constexpr struct {
+        uint32_t Test, FrameToQueue0;
+    } kTests[] = {{TULM_TEST_NFS, 9}, {TULM_TEST_DCE, 9}, {TULM_TEST_RX_QUEUES, 2}};
     const struct {
         const char* What;
-        void (*Arrange)(LORVEX_DIAGNOSTICS_BENCH& bench);
+        void (*Arrange)(LORVEX_DIAGNOSTICS_BENCH& bench, uint32_t frame);
         VEK_STATUS Status;
     } cases[] = {
         {"stopped",
-         [](auto& bench) {
-             bench.StopWhen([&] { return bench.Adapter->Statistics.PacketsSent >= 20; });
+         [](auto& bench, auto frame) {
+             MachineDropFrame(bench.Device, frame);
+             bench.StopWhen([&, frame] { return bench.Adapter->Statistics.PacketsSent >= frame; });
          },
          VEK_SUCCESS},
         {"no memory for the buffers",
-         [](auto& bench) { bench.OnProgress([] { MachineFail(MACHINE_ALLOCATION, 1); }); },
+         [](auto& bench, auto) { bench.OnProgress([] { MachineFail(MACHINE_ALLOCATION, 1); }); },
          VEK_NOT_ENOUGH_SPACE},
         {"no link",
-         [](auto& bench) {
+         [](auto& bench, auto) {
              bench.Adapter->DefaultLoopbackMode = TULM_LOOPBACK_NONE;
              MachineDisconnect(bench.Device);
          },
@@ -101,22 +115,36 @@ TEST(LorvexClassification, EveryEarlyEndLeavesOneQueueAndTheNextTestRuns) {
     for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
         LORVEX_DIAGNOSTICS_BENCH bench(device);
         const uint32_t loopback = bench.Adapter->DefaultLoopbackMode;
-        for (const uint32_t test : {TULM_TEST_NFS, TULM_TEST_DCE, TULM_TEST_RX_QUEUES}) {
+        for (const auto [test, frame] : kTests) {
             for (const auto& c : cases) {
                 SCOPED_TRACE(LorvexBoard(device, c.What) + " " + TulmGetTestName(test));
                 ASSERT_EQ(TulmClearAdapterStatistics(bench.Adapter), VEK_SUCCESS);
-                c.Arrange(bench);
+                c.Arrange(bench, frame);
                 EXPECT_EQ(bench.Run(test), c.Status);
+                EXPECT_LE(bench.Adapter->Statistics.PacketsSent, frame);
                 (void)TulmUnregisterProgressCallback(bench.Adapter);
                 MachineFail(MACHINE_ALLOCATION, 0);
                 bench.Adapter->DefaultLoopbackMode = loopback;
                 MachineConnect(bench.Device, bench.Device);
                 EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
                 EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), 0u);
+                EXPECT_EQ(RssQueues(bench.Handle), device == kLorvexV128 ? 0u : 16u);
                 EXPECT_EQ(bench.Run(TULM_TEST_QUVIX), VEK_SUCCESS);
             }
         }
     }
+}
+
+TEST(LorvexClassification, EachClassLeavesFromItsOwnTransmitQueue) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+    MachineClearLog();
+    EXPECT_EQ(bench.Run(TULM_TEST_DCE), VEK_SUCCESS);
+    std::set<uint32_t> queues;
+    for (const auto& [offset, value] : LoggedWrites()) {
+        const bool is_tail = offset >= 0x6000 && offset < 0x8000 && offset % 0x40 == 0x18;
+        if (is_tail && value != 0) queues.insert((offset - 0x6000) / 0x40);
+    }
+    EXPECT_EQ(queues, (std::set<uint32_t>{0, 32, 64, 80, 96, 104, 112, 120}));
 }
 
 }  // namespace

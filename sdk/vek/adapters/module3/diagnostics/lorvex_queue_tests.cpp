@@ -1,5 +1,6 @@
 #include "module3/diagnostics/lorvex_queue_tests.h"
 
+#include "adapter.h"
 #include "generic/congestion.h"
 #include "generic/loopback_steps.h"
 #include "generic/quvix.h"
@@ -209,6 +210,7 @@ VEK_STATUS _TulmLorvexTestMultipleRxQueues(TULM_ADAPTER_NODE* adapter,
                                            VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     parameters->EnableOffloads = VEK_CAPABILITY_RSS;
+    const VEK_MULTIPLE_RX_QUEUE_CONFIGURATION before = handle->MultipleRxQueue;
     (void)VekSetMultipleRxQueueConfiguration(handle, &kTwoQueuesPerPool);
     if (!parameters->DontResetAdapter) (void)VekResetAdapter(handle);
     TULM_POOL_LAYOUT layout;
@@ -230,5 +232,6 @@ VEK_STATUS _TulmLorvexTestMultipleRxQueues(TULM_ADAPTER_NODE* adapter,
         (void)VekStopAdapter(handle);
     }
     (void)_TulmSetupMultipleReceiveQueues(adapter, nullptr, 0, false);
+    (void)VekSetMultipleRxQueueConfiguration(handle, &before);  // RSS has all its queues again
     return _TulmMakeStatus(status);
 }

@@ -6,8 +6,7 @@
 // The V128: a packet of class c to pool p arrives on queue p + 8 c.
 TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueuesV128;
 
-// From the V129 on: every pool has two queues, between which the hash chooses. Later RSS tests keep
-// to two queues as well.
+// From the V129 on: every pool has two queues, between which the hash chooses.
 TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueues;
 
 // From the V129 on: class c arrives on queue 16 c.

@@ -120,7 +120,7 @@ uint32_t SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t count) {
     return count;
 }
 
-// Ends a loop whose transmitter makes no progress.
+// Ends a loop that makes no progress, or that the caller has stopped.
 struct WATCH {
     TULM_STOP_WORD* Stop;
     uint64_t ProgressAt = VekGetTimeStamp();
@@ -128,7 +128,7 @@ struct WATCH {
     bool GivesUp(bool progress) {
         const uint64_t now = VekGetTimeStamp();
         if (progress) ProgressAt = now;
-        return *Stop == 1 || now - ProgressAt >= kStallMs * VekGetTimeStampsPerMillisecond();
+        return IsStopped(Stop) || now - ProgressAt > kStallMs * VekGetTimeStampsPerMillisecond();
     }
 };
 
@@ -232,12 +232,13 @@ bool RunPaced(TULM_ADAPTER_NODE* adapter, uint32_t test, const TULM_QAV_CONFIGUR
     for (;;) {
         const uint32_t previous = interval;
         const uint8_t queue = _TulmQavSelectQueue(adapter, test, interval, underruns);
+        bool filled = false;
         if (interval == kIntervals) return true;
         if (interval == 0 && queue == TULM_QAV_NO_QUEUE) {
             _VekK30xWriteRegister(handle, TCTL, tctl | TCTL_ENABLE);
             interval = 1;
         } else if (interval == 0) {
-            if (watch.GivesUp(send(queue) != 0)) return false;
+            filled = send(queue) != 0;
         } else if (queue == TULM_QAV_NO_QUEUE) {
             VekDelayMicroseconds(test == TULM_TEST_QAV_CONSTANT_INTERVAL ? 7000 : 20);
             if (++idle == 1000) return false;
@@ -253,6 +254,8 @@ bool RunPaced(TULM_ADAPTER_NODE* adapter, uint32_t test, const TULM_QAV_CONFIGUR
             if (packets % period == 0) ++interval;
         }
         if (interval != previous && !_TulmQavCheckBandwidth(adapter, test, previous)) return false;
+        // An interval is counted in packets, far too many of them when the adapter's clock stands.
+        if (watch.GivesUp(filled || interval != previous)) return false;
         if (queue != TULM_QAV_NO_QUEUE) ++packets;
     }
 }

@@ -1,27 +1,109 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <map>
+
+#include "adapter.h"
 #include "machine/models/dovra/dovra_model.h"
 #include "module0/diagnostics/k30x_diagnostics_fixture.h"
 
 namespace {
 
+using BENCH = K30X_DIAGNOSTICS_BENCH;
+
+constexpr uint32_t kControl = 0x3570, kReservation = 1 << 8, kShapers[] = {0x3004, 0x3044};
+
+std::map<uint32_t, uint32_t> TestedRegisters(const BENCH& bench) {
+    std::map<uint32_t, uint32_t> values;
+    for (const uint32_t offset : {0x400, 0x355C, 0x3570, 0x3404, 0x3574, 0xB640, 0x3828, 0x3928,
+                                  0x3A28, 0x3B28, 0x3004, 0x3044, 0x300C, 0x304C}) {
+        values[offset] = ModelRegister(bench.Device, offset);
+    }
+    return values;
+}
+
 struct K30xQav : testing::TestWithParam<uint32_t> {};
 
 TEST_P(K30xQav, AnExactSchedulerPassesAndGetsItsRegistersBack) {
-    K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K461_T1);
-    const uint32_t control = ModelRegister(bench.Device, 0x3570);
+    BENCH bench(VEK_DEVICE_K461_T1);
+    const auto before = TestedRegisters(bench);
     EXPECT_EQ(bench.Run(GetParam()), VEK_SUCCESS);
-    EXPECT_EQ(ModelRegister(bench.Device, 0x3570), control);
-}
-
-TEST_P(K30xQav, ALostCountOrAStopFailsIt) {
-    K30X_DIAGNOSTICS_BENCH bench(VEK_DEVICE_K461_T1);
-    ModelForceBits(bench.Device, 0x10014, UINT32_MAX, 0);
-    bench.Stop = GetParam() == TULM_TEST_QAV_MIXED_QUEUES;
-    EXPECT_EQ(bench.Adapter->Functions.TestQav(bench.Adapter, GetParam(), nullptr, &bench.Stop),
-              VEK_STATUS{0xC86B8025 + GetParam() - 51});
+    EXPECT_EQ(TestedRegisters(bench), before);
 }
 
 INSTANTIATE_TEST_SUITE_P(K30x, K30xQav, testing::Values(51, 52, 53, 54));
+
+// ---- Defects
+
+void CountPackets(BENCH& bench, uint32_t queue, uint32_t packets) {
+    ModelForceBits(bench.Device, 0x10014 + 0x100 * queue, UINT32_MAX, packets);
+}
+
+void QueueNothing(BENCH& bench) {
+    bench.Handle->Table.TransmitPackets = [](auto, auto, auto, auto, auto, uint32_t* count) {
+        *count = 0;
+        MachineDelay(1000);
+        return VEK_RESOURCE_UNAVAILABLE;
+    };
+}
+
+// From the first packet on.
+void LetQueuesTakeTurns(BENCH& bench) {
+    static decltype(VEK_ADAPTER_FUNCTION_TABLE::TransmitPackets) transmit;
+    static MACHINE_DEVICE* device;
+    transmit = bench.Handle->Table.TransmitPackets;
+    device = bench.Device;
+    bench.Handle->Table.TransmitPackets = [](auto... arguments) {
+        for (const uint32_t shaper : kShapers) ModelSetRegister(device, shaper, 0);
+        ModelSetRegister(device, kControl, ModelRegister(device, kControl) | kReservation);
+        return transmit(arguments...);
+    };
+}
+
+// The test looks at the clock for the fourth time while it measures.
+void StopWhileMeasuring(BENCH& bench) {
+    static decltype(VEK_ADAPTER_FUNCTION_TABLE::GetSystemTime) get_time;
+    static TULM_STOP_WORD* stop;
+    static uint32_t looks;
+    get_time = bench.Handle->Table.GetSystemTime;
+    stop = &bench.Stop;
+    looks = 0;
+    bench.Handle->Table.GetSystemTime = [](auto handle, auto* time) {
+        if (++looks == 4) *stop = TULM_STOP;
+        return get_time(handle, time);
+    };
+}
+
+TEST(K30xQavDefects, FailTheTestAndItPutsTheRegistersBack) {
+    const struct {
+        const char* What;
+        uint32_t Test;
+        std::function<void(BENCH&)> Cause;
+    } cases[] = {
+        {"no packet of the first queue", 51, [](auto& bench) { CountPackets(bench, 0, 0); }},
+        {"too many packets", 51, [](auto& bench) { CountPackets(bench, 0, 0x4000); }},
+        {"no packet of the second queue", 52, [](auto& bench) { CountPackets(bench, 1, 0); }},
+        {"no packet in time", 54, [](auto& bench) { CountPackets(bench, 0, 0); }},
+        {"the queues take turns", 53, LetQueuesTakeTurns},
+        {"nothing can be queued", 51, QueueNothing},
+        {"nothing can be queued", 53, QueueNothing},
+        {"the clock stands", 51,
+         [](auto& bench) { ModelForceBits(bench.Device, 0xB600, UINT32_MAX, 0); }},
+        {"stopped before", 51, [](auto& bench) { bench.Stop = TULM_STOP; }},
+        {"stopped before", 53, [](auto& bench) { bench.Stop = TULM_STOP; }},
+        {"stopped while it measures", 51, StopWhileMeasuring},
+        {"no memory", 51, [](auto&) { MachineFail(MACHINE_ALLOCATION, 1); }},
+        {"no memory for a ring", 52, [](auto&) { MachineFail(MACHINE_ALLOCATION, 20); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.Test << ": " << c.What);
+        BENCH bench(VEK_DEVICE_K461_T1);
+        const auto before = TestedRegisters(bench);
+        c.Cause(bench);
+        EXPECT_EQ(bench.Adapter->Functions.TestQav(bench.Adapter, c.Test, nullptr, &bench.Stop),
+                  VEK_STATUS{0xC86B8025 + c.Test - 51});
+        EXPECT_EQ(TestedRegisters(bench), before);
+    }
+}
 
 }  // namespace

@@ -11,8 +11,6 @@ namespace {
 
 using BENCH = K30X_DIAGNOSTICS_BENCH;
 
-constexpr uint32_t kControl = 0x3570, kReservation = 1 << 8, kShapers[] = {0x3004, 0x3044};
-
 std::map<uint32_t, uint32_t> TestedRegisters(const BENCH& bench) {
     std::map<uint32_t, uint32_t> values;
     for (const uint32_t offset : {0x400, 0x355C, 0x3570, 0x3404, 0x3574, 0xB640, 0x3828, 0x3928,
@@ -35,8 +33,8 @@ INSTANTIATE_TEST_SUITE_P(K30x, K30xQav, testing::Values(51, 52, 53, 54));
 
 // ---- Defects
 
-void CountPackets(BENCH& bench, uint32_t queue, uint32_t packets) {
-    ModelForceBits(bench.Device, 0x10014 + 0x100 * queue, UINT32_MAX, packets);
+void CountNothing(BENCH& bench, uint32_t queue) {
+    ModelForceBits(bench.Device, 0x10014 + 0x100 * queue, UINT32_MAX, 0);
 }
 
 void QueueNothing(BENCH& bench) {
@@ -47,17 +45,27 @@ void QueueNothing(BENCH& bench) {
     };
 }
 
-// From the first packet on.
-void LetQueuesTakeTurns(BENCH& bench) {
+// The scheduler has other settings than the test gave it.
+void ChangeScheduler(BENCH& bench, void (*change)(MACHINE_DEVICE* device)) {
     static decltype(VEK_ADAPTER_FUNCTION_TABLE::TransmitPackets) transmit;
+    static decltype(change) change_it;
     static MACHINE_DEVICE* device;
     transmit = bench.Handle->Table.TransmitPackets;
+    change_it = change;
     device = bench.Device;
     bench.Handle->Table.TransmitPackets = [](auto... arguments) {
-        for (const uint32_t shaper : kShapers) ModelSetRegister(device, shaper, 0);
-        ModelSetRegister(device, kControl, ModelRegister(device, kControl) | kReservation);
+        change_it(device);
         return transmit(arguments...);
     };
+}
+
+void LetQueuesTakeTurns(MACHINE_DEVICE* device) {
+    for (const uint32_t shaper : {0x3004, 0x3044}) ModelSetRegister(device, shaper, 0);
+    ModelSetRegister(device, 0x3570, ModelRegister(device, 0x3570) | 1 << 8);
+}
+
+void DoubleTheFirstShare(MACHINE_DEVICE* device) {
+    ModelSetRegister(device, 0x3004, 1u << 31 | 2 * 15258);
 }
 
 // The test looks at the clock for the fourth time while it measures.
@@ -80,11 +88,12 @@ TEST(K30xQavDefects, FailTheTestAndItPutsTheRegistersBack) {
         uint32_t Test;
         std::function<void(BENCH&)> Cause;
     } cases[] = {
-        {"no packet of the first queue", 51, [](auto& bench) { CountPackets(bench, 0, 0); }},
-        {"too many packets", 51, [](auto& bench) { CountPackets(bench, 0, 0x4000); }},
-        {"no packet of the second queue", 52, [](auto& bench) { CountPackets(bench, 1, 0); }},
-        {"no packet in time", 54, [](auto& bench) { CountPackets(bench, 0, 0); }},
-        {"the queues take turns", 53, LetQueuesTakeTurns},
+        {"no packet of the first queue", 51, [](auto& bench) { CountNothing(bench, 0); }},
+        {"twice its share", 51, [](auto& bench) { ChangeScheduler(bench, DoubleTheFirstShare); }},
+        {"no packet of the second queue", 52, [](auto& bench) { CountNothing(bench, 1); }},
+        {"no packet in time", 54, [](auto& bench) { CountNothing(bench, 0); }},
+        {"the queues take turns", 53,
+         [](auto& bench) { ChangeScheduler(bench, LetQueuesTakeTurns); }},
         {"nothing can be queued", 51, QueueNothing},
         {"nothing can be queued", 53, QueueNothing},
         {"the clock stands", 51,

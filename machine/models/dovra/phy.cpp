@@ -80,6 +80,7 @@ constexpr uint32_t UPPER_WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE + 1, 17);
 constexpr uint32_t UPPER_WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE + 1, 18);
 
 constexpr uint64_t kLinkUs = 20 * MILLISECOND;
+constexpr uint64_t kUntilAsleepUs = 12'000 * MILLISECOND;
 
 enum class KIND { M88, OVQ, K273, YAL, QNL, K368, K367, K330 };
 
@@ -135,6 +136,7 @@ struct PHY {
     DOVRA_MODEL_COPPER_PARTNER Partner;
     CABLE_TESTER Tester;
     uint64_t LinkAt = 0;
+    uint64_t SleepsAt = NEVER;  // a qnl PHY whose cable is out
     DOVRA_MODEL_PHY_STATE State = DOVRA_MODEL_PHY_STATE::AWAKE;
 };
 
@@ -264,7 +266,7 @@ uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
     const uint16_t value = MachinePhyLoad(part, place);
     const LINK link = LinkOf(phy);
     if (phy.Kind == KIND::QNL && place == QNL_STATUS && !phy.Partner.Present &&
-        (Stored(phy, QNL_CONTROL) & QNL_ENERGY_DETECT) == QNL_ENERGY_DETECT) {
+        MachineTime() >= phy.SleepsAt) {
         return value | QNL_SLEEPS;
     }
     if (!link.Up) return value;
@@ -278,6 +280,10 @@ uint16_t Read(MACHINE_MDIO_PHY* part, uint32_t place) {
 void Write(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
     PHY& phy = PhyOf(part);
     if (place == PHY_CONTROL && value != Stored(phy, place)) phy.LinkAt = MachineTime() + kLinkUs;
+    if (place == PHY_CONTROL && (value & CONTROL_RESET)) {
+        const bool may_sleep = (~Stored(phy, QNL_CONTROL) & QNL_ENERGY_DETECT) == 0;
+        phy.SleepsAt = may_sleep ? MachineTime() + kUntilAsleepUs : NEVER;
+    }
     if (place == Select(PAGE_SELECT) && phy.Kind == KIND::QNL && !phy.TwoAddresses) {
         Stored(phy, Select(OFFSET_SELECT)) = 0;
     }
@@ -320,6 +326,7 @@ TESTER_KIND TesterOf(const PHY& phy, uint32_t type) {
 
 void LoadDefaults(PHY& phy) {
     phy.Tester.Forget();
+    phy.SleepsAt = NEVER;
     const bool gigabit = phy.Kind != KIND::YAL;
     phy.Part.Registers = {
         {PHY_CONTROL, gigabit ? 0x1140 : 0x3100},

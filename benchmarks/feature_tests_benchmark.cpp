@@ -33,6 +33,8 @@ constexpr struct {
     {"brenq", TULM_TEST_VXLAN_FILTERING},
     {"brenq", TULM_TEST_VXLAN_OFFLOAD},
     {"lorvex", TULM_TEST_LINKSEC},
+    {"lorvex", TULM_TEST_IPSEC},
+    {"lorvex", TULM_TEST_IPSEC_WITH_TSO},
     {"lorvex", TULM_TEST_RSC},
     {"lorvex", TULM_TEST_FCOE},
     {"lorvex", TULM_TEST_TIME_SYNC},

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "machine/parts/ipsec.h"
+
 namespace {
 
 constexpr uint32_t IPV4_LENGTH = 2;
@@ -44,6 +46,7 @@ std::vector<std::vector<uint8_t>> MachineSegment(std::span<const uint8_t> packet
         auto& segment = segments.emplace_back(packet.begin(), packet.begin() + how.PayloadAt);
         segment.insert(segment.end(), payload.begin() + done, payload.begin() + end);
         AdjustIpHeader(segment, how.Headers, done / how.SegmentSize);
+        if (how.HasIpSec) MachineCountIpSecHeader(segment, done / how.SegmentSize);
         uint8_t* tcp = &segment[how.Headers.TransportAt];
         AddTo(tcp + TCP_SEQUENCE, 4, done);
         if (end != payload.size())

@@ -13,6 +13,7 @@ struct MACHINE_SEGMENTATION {
     // The TCP flags that a segment loses. The last one keeps them all, also if it is the only one.
     uint8_t LostByFirst = 0x0A;  // synchronize and push
     uint8_t LostByMiddle = 0;
+    bool HasIpSec = false;  // the AH or ESP header in front of TCP counts up, too
 };
 
 // Each segment has its own IP length and sequence number, and the IPv4 identification counts up.

@@ -1,9 +1,12 @@
-// Type 27: the tables of IPsec associations. Nothing is encrypted with them.
+// Type 27: the tables of IPsec associations, and what the engines of the two directions do with
+// them.
 #include <algorithm>
 #include <array>
 #include <vector>
 
-#include "machine/models/dovra/controller.h"
+#include "machine/models/dovra/ipsec_model.h"
+#include "machine/models/dovra/traffic.h"
+#include "machine/parts/ipsec.h"
 
 namespace dovra_model {
 namespace {
@@ -19,12 +22,17 @@ constexpr uint32_t COMMAND = 0xB408;
 constexpr uint32_t BUSY = Bit(31);
 constexpr uint32_t ADD = Bit(30);
 constexpr BITS USED = {16, 8};
+constexpr uint32_t IPV6 = Bit(4);
+constexpr uint32_t ESP = Bit(2);
 constexpr uint32_t RECEIVE_SPI = 0xB40C;
-constexpr uint32_t RECEIVE_ADDRESS = 0xB420;
+constexpr uint32_t RECEIVE_KEY = 0xB410;
+constexpr uint32_t RECEIVE_ADDRESS = 0xB420;  // of IPv4 in the last dword
 constexpr uint32_t RECEIVE_END = 0xB430;
 
 constexpr uint32_t IPSEC_CONTROL = 0xB430;
 constexpr uint32_t CLEAR = Bit(2);
+constexpr uint32_t RECEIVE_ENABLE = Bit(1);
+constexpr uint32_t TRANSMIT_ENABLE = Bit(0);
 
 constexpr uint32_t TRANSMIT_INDEX = 0xB450;
 constexpr uint32_t TRANSMIT_SALT = 0xB454;
@@ -106,6 +114,46 @@ void WriteTransmit(FUNCTION& function, uint32_t offset, uint32_t value) {
     TransmitWord(function, offset) = value;
 }
 
+// ---- The engines
+
+bool ProtectFrame(FUNCTION& port, uint32_t association, std::span<uint8_t> frame) {
+    if (!(Cell(port, IPSEC_CONTROL) & TRANSMIT_ENABLE)) return true;
+    const auto header = MachineFindIpSec(frame);
+    const uint32_t* entry = TablesOf(port).Transmit[association];
+    const uint32_t* key = entry + (TRANSMIT_KEY - TRANSMIT_SALT) / 4;
+    if (!header || std::all_of(key, key + 4, [](uint32_t word) { return word == 0; })) return true;
+    return MachineProtectWithIpSec(frame, *header, {key[0], key[1], key[2], key[3], entry[0]},
+                                   port.State.Of<MACHINE_IPSEC_FAULT>());
+}
+
+bool Belongs(RECEIVE_ENTRY& entry, const MACHINE_IPSEC_HEADER& header) {
+    const uint32_t* address = &entry.At(RECEIVE_ADDRESS);
+    return entry.At(RECEIVE_SPI) == header.Spi && !(entry.At(COMMAND) & IPV6) &&
+           ((entry.At(COMMAND) & ESP) != 0) == header.Esp &&
+           (address[0] | address[1] | address[2]) == 0 && address[3] == header.Destination;
+}
+
+IPSEC_VERDICT CheckProtection(FUNCTION& port, MACHINE_FRAME frame) {
+    if (!(Cell(port, IPSEC_CONTROL) & RECEIVE_ENABLE)) return {};
+    const auto header = MachineFindIpSec(frame);
+    if (!header) return {};
+    for (RECEIVE_ENTRY& entry : TablesOf(port).Receive) {
+        if (!Belongs(entry, *header)) continue;
+        const uint32_t* key = &entry.At(RECEIVE_KEY);
+        return {.Processed = true,
+                .Esp = header->Esp,
+                .CheckIsWrong = MachineIsIpSecCheckWrong(
+                    frame, *header, {key[0], key[1], key[2], key[3], entry.At(RECEIVE_SALT)})};
+    }
+    return {};
+}
+
+bool Create(FUNCTION& port) {
+    TrafficOf(port).ProtectFrame = ProtectFrame;
+    TrafficOf(port).CheckProtection = CheckProtection;
+    return true;
+}
+
 void Reset(FUNCTION& function, RESET kind) { TablesOf(function) = {}; }
 
 constexpr REGISTER kRegisters[] = {
@@ -118,6 +166,12 @@ constexpr REGISTER kRegisters[] = {
 
 }  // namespace
 
-extern const TOPIC kIpSecTopic = {.Registers = kRegisters, .Reset = Reset};
+extern const TOPIC kIpSecTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
 }  // namespace dovra_model
+
+using namespace dovra_model;
+
+MACHINE_IPSEC_FAULT& DovraModelIpSecFault(MACHINE_DEVICE* device) {
+    return ENTRY(device).Function.State.Of<MACHINE_IPSEC_FAULT>();
+}

@@ -46,6 +46,7 @@ constexpr uint32_t END_OF_PACKET = Bit(1);
 constexpr uint32_t DONE = Bit(0);
 constexpr uint32_t IP_WRONG = Bit(6);
 constexpr uint32_t TRANSPORT_WRONG = Bit(5);
+constexpr uint32_t PROTECTION_WRONG = Bit(4) | Bit(3);
 constexpr uint32_t CHECK_SEQUENCE_WRONG = Bit(0);
 
 constexpr BITS LEGACY_LENGTH = {79, 64};
@@ -56,13 +57,15 @@ constexpr BITS TAG = {127, 112};
 constexpr BITS RSS_TYPE = {3, 0};
 constexpr BITS PACKET_TYPE = {15, 4};
 constexpr BITS EXTENDED_LINKSEC = {24, 24};
-constexpr BITS ADVANCED_LINKSEC = {81, 81};
+constexpr BITS ADVANCED_SECURITY = {81, 81};
 constexpr BITS RSS_HASH = {63, 32};
 constexpr BITS LATER_STATUS = {71, 64};
 constexpr BITS LATER_ERRORS = {95, 88};
 constexpr BITS LATER_LENGTH = {111, 96};
 
 constexpr uint32_t PACKET_BY_ETHER_TYPE = Bit(11);  // with the filter's number in the low bits
+constexpr uint32_t PACKET_AH = Bit(9);
+constexpr uint32_t PACKET_ESP = Bit(8);
 constexpr uint32_t PACKET_SCTP = Bit(6);
 constexpr uint32_t PACKET_UDP = Bit(5);
 constexpr uint32_t PACKET_TCP = Bit(4);
@@ -82,7 +85,7 @@ struct REPORT {
     uint32_t PacketType = 0;
     uint32_t RssType = 0;
     uint32_t RssHash = 0;
-    const BITS* LinkSec = nullptr;  // the bit that says that it passed the check
+    const BITS* Security = nullptr;  // the bit that says that LinkSec or IPsec has handled it
 };
 
 // Nothing is encrypted, so only a frame that turns round in the port can pass the check.
@@ -106,11 +109,19 @@ REPORT Examine(FUNCTION& port, MACHINE_FRAME frame, const VERDICT& verdict) {
     REPORT report = {.Status = DONE | END_OF_PACKET, .RssType = verdict.RssType};
     if (verdict.Damaged) report.Errors |= CHECK_SEQUENCE_WRONG;
     if (PassesLinkSec(port))
-        report.LinkSec = HasAdvancedDescriptors(port) ? &ADVANCED_LINKSEC : &EXTENDED_LINKSEC;
+        report.Security = HasAdvancedDescriptors(port) ? &ADVANCED_SECURITY : &EXTENDED_LINKSEC;
     if (checks & REPORT_HASH) report.RssHash = verdict.RssHash;
     if (HasAdvancedDescriptors(port)) {
         report.PacketType = verdict.ByEtherType ? PACKET_BY_ETHER_TYPE | verdict.EtherTypeFilter
                                                 : PacketType(headers);
+    }
+    if (TrafficOf(port).CheckProtection) {
+        const IPSEC_VERDICT ipsec = TrafficOf(port).CheckProtection(port, frame);
+        if (ipsec.Processed) {
+            report.Security = &ADVANCED_SECURITY;
+            report.PacketType |= ipsec.Esp ? PACKET_ESP : PACKET_AH;
+        }
+        if (ipsec.CheckIsWrong) report.Errors |= PROTECTION_WRONG;
     }
     if (headers.Tagged && (Cell(port, CONTROL) & CONTROL_VLAN_MODE)) {
         report.Status |= WAS_TAGGED;
@@ -154,7 +165,7 @@ void WriteBack(const MACHINE_RING& ring, bool legacy, uint32_t length, const REP
     RSS_TYPE.Add(words, report.RssType);
     PACKET_TYPE.Add(words, report.PacketType);
     RSS_HASH.Add(words, report.RssHash);
-    if (report.LinkSec && !legacy) report.LinkSec->Add(words, 1);
+    if (report.Security && !legacy) report.Security->Add(words, 1);
     const uint32_t first = legacy ? 1 : 0;  // the legacy form keeps its address
     MachineRingWriteBack(ring, 0, std::span(words).subspan(first), first);
 }

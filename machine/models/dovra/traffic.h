@@ -19,12 +19,22 @@ inline bool HasExtendedDescriptors(const FUNCTION& function) { return IsType(fun
 inline bool HasAdvancedDescriptors(const FUNCTION& function) { return TypeOf(function) >= 26; }
 inline bool IsVirtual(const FUNCTION& function) { return TypeOf(function) >= 33; }
 
+// What the IPsec engine says about a frame that it received.
+struct IPSEC_VERDICT {
+    bool Processed = false;
+    bool Esp = false;
+    bool CheckIsWrong = false;
+};
+
 // Other topics enter their routines in their Create; one that stays null does nothing.
 struct TRAFFIC {
     // Of a port: a frame leaves. `stamp`: its descriptor asks for a time stamp.
     void (*FrameLeaves)(FUNCTION& port, MACHINE_FRAME frame, bool stamp) = nullptr;
     // Of a port: a frame has passed the address and VLAN filters.
     void (*FrameArrives)(FUNCTION& port, MACHINE_FRAME frame) = nullptr;
+    // Of a port: a frame leaves that asks for IPsec. False: the engine has lost it.
+    bool (*ProtectFrame)(FUNCTION& port, uint32_t association, std::span<uint8_t> frame) = nullptr;
+    IPSEC_VERDICT (*CheckProtection)(FUNCTION& port, MACHINE_FRAME frame) = nullptr;
     bool ProtectedFrame = false;    // of a port: the frame that is leaving asks for LinkSec
     uint64_t LastSentAt = 0;        // of a port
     FUNCTION* Virtual[POOLS] = {};  // of a port: who has each pool

@@ -59,6 +59,7 @@ constexpr BITS EXTENDED_STAMP = {100, 100};
 constexpr BITS ADD_CONGESTION_TAG = {103, 103};
 constexpr BITS ADD_IP_CHECKSUM = {104, 104};
 constexpr BITS ADD_TRANSPORT_CHECKSUM = {105, 105};
+constexpr BITS ADVANCED_IPSEC = {106, 106};
 constexpr BITS ADVANCED_PAYLOAD = {127, 110};
 constexpr BITS TAG = {127, 112};
 
@@ -78,6 +79,7 @@ constexpr BITS EXTENDED_IPV4 = {89, 89};
 constexpr BITS ADVANCED_IP_BYTES = {8, 0};
 constexpr BITS ADVANCED_MAC_BYTES = {15, 9};
 constexpr BITS ADVANCED_TAG = {31, 16};
+constexpr BITS ADVANCED_ASSOCIATION = {39, 32};
 constexpr BITS ADVANCED_IPV4 = {74, 74};
 constexpr BITS ADVANCED_TRANSPORT = {76, 75};
 constexpr MACHINE_TRANSPORT kTransports[] = {MACHINE_TRANSPORT::UDP, MACHINE_TRANSPORT::TCP,
@@ -114,6 +116,8 @@ struct ORDER {
     uint32_t PayloadBytes = 0;
     bool Stamp = false;
     bool LinkSec = false;
+    bool IpSec = false;
+    uint32_t Association = 0;
     uint16_t Tag = 0;
     uint32_t CongestionTag = 0;  // 0: none
 };
@@ -176,6 +180,8 @@ ORDER AdvancedOrder(const uint64_t* data, const uint64_t* context) {
     order.PayloadBytes = ADVANCED_PAYLOAD.Of(data);
     order.Stamp = ADVANCED_STAMP.Of(data);
     order.Tag = ADVANCED_TAG.Of(context);
+    order.IpSec = ADVANCED_IPSEC.Of(data);
+    order.Association = ADVANCED_ASSOCIATION.Of(context);
     return order;
 }
 
@@ -184,7 +190,9 @@ void PutChecksums(std::vector<uint8_t>& frame, const ORDER& order) {
     const MACHINE_TRANSPORT transport = std::exchange(headers.Transport, MACHINE_TRANSPORT::OTHER);
     headers.End = frame.size();
     if (!MachineHeadersFit(headers)) return;
-    if (order.IpChecksum) MachinePutIpChecksum(frame, headers);
+    // The context counts an AH header as part of the IP header, whose checksum leaves it out.
+    if (order.IpChecksum)
+        MachinePutIpChecksum(frame, order.IpSec ? MachineParseFrame(frame) : headers);
 
     // Padding behind the IP packet does not count.
     const uint8_t* ip = &frame[headers.NetworkAt];
@@ -209,6 +217,10 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
     }
     if (frame.size() < MACHINE_ETHERNET_HEADER_BYTES) return;
     if (order.IpChecksum || order.TransportChecksum) PutChecksums(frame, order);
+    if (order.IpSec && TrafficOf(port).ProtectFrame &&
+        !TrafficOf(port).ProtectFrame(port, order.Association, frame)) {
+        return;
+    }
     if (ADD_TAG.Of(data) &&
         (HasAdvancedDescriptors(port) || (Cell(port, CONTROL) & CONTROL_VLAN_MODE))) {
         frame = MachineWithTag(frame, order.Tag);
@@ -267,7 +279,8 @@ void SendPacket(FUNCTION& function, QUEUE& queue) {
     const MACHINE_SEGMENTATION how = {
         .Headers = order.Headers,
         .PayloadAt = order.PayloadAt,
-        .SegmentSize = static_cast<uint32_t>(SEGMENT_SIZE.Of(queue.Context))};
+        .SegmentSize = static_cast<uint32_t>(SEGMENT_SIZE.Of(queue.Context)),
+        .HasIpSec = order.IpSec};
     ++Cell(PortBehind(function), SEGMENTED_PACKETS);
     for (std::vector<uint8_t>& segment : MachineSegment(queue.Packet, how)) {
         Send(function, data, order, segment);

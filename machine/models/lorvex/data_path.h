@@ -88,6 +88,11 @@ std::optional<uint32_t> VirtualFunctionOf(FUNCTION& function, uint32_t queue);
 // Whether a valid entry holds the frame's destination.
 bool HasAddress(FUNCTION& function, std::span<const uint8_t> frame);
 
+// ---- ipsec_tables.cpp
+
+// For a frame whose descriptor asks for it. False: the engine has lost the frame.
+bool ProtectFrame(FUNCTION& function, uint32_t association, std::span<uint8_t> frame);
+
 // ---- filters.cpp
 
 // The value of the first EtherType filter that matches, 0 if none does.

@@ -38,6 +38,7 @@ constexpr uint64_t KIND_DATA = 3;
 
 // Of a data descriptor.
 constexpr BITS LEGACY_TAG = {127, 112};
+constexpr BITS IPSEC = {106, 106};
 constexpr BITS TRANSPORT_CHECKSUM = {105, 105};
 constexpr BITS IP_CHECKSUM = {104, 104};
 constexpr BITS USES_CONTEXT = {103, 103};
@@ -61,6 +62,7 @@ constexpr BITS TRANSPORT = {76, 75};
 constexpr BITS IPV4 = {74, 74};
 constexpr BITS TUNNEL_LENGTH = {63, 56};  // up to the inner IP header
 constexpr BITS OUTER_IP_HEADER_LENGTH = {55, 48};
+constexpr BITS IPSEC_ASSOCIATION = {39, 32};
 constexpr BITS MAC_HEADER_LENGTH = {15, 9};
 constexpr BITS IP_HEADER_LENGTH = {8, 0};
 
@@ -83,7 +85,11 @@ struct TRANSMITTER {
 
 uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == 1 ? 32 : 128; }
 
+bool WantsIpSec(const QUEUE& queue) { return EXTENDED.Of(queue.First) && IPSEC.Of(queue.First); }
+
 void Emit(FUNCTION& function, uint32_t number, const QUEUE& queue, std::vector<uint8_t>& bytes) {
+    if (WantsIpSec(queue) && !ProtectFrame(function, IPSEC_ASSOCIATION.Of(queue.Context), bytes))
+        return;
     MACHINE_CHECKED_FRAME frame = {bytes, false};
     if (!INSERT_CHECK_SEQUENCE.Of(queue.First)) {
         frame = MachineTakeCheckSequence(bytes);
@@ -139,7 +145,8 @@ void PutChecksums(FUNCTION& function, const QUEUE& queue, std::vector<uint8_t>& 
     if (!MachineHeadersFit(headers)) return;
     if (IP_CHECKSUM.Of(queue.First)) MachinePutIpChecksum(frame, headers);
     MachinePutTransportChecksum(frame, headers);
-    if (queue.Tunnelled) MachinePutIpChecksum(frame, found);
+    // The context counts an AH header as part of the IP header, whose checksum leaves it out.
+    if (queue.Tunnelled || WantsIpSec(queue)) MachinePutIpChecksum(frame, found);
 }
 
 // The CRC of the Fibre Channel frame behind the MAC header, then the end-of-frame word. Here the
@@ -160,6 +167,7 @@ void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
     MACHINE_SEGMENTATION how = {.Headers = DescribedHeaders(queue)};
     how.PayloadAt = how.Headers.TransportAt + TRANSPORT_HEADER_LENGTH.Of(queue.Context);
     how.SegmentSize = SEGMENT_SIZE.Of(queue.Context);
+    how.HasIpSec = WantsIpSec(queue);
     for (std::vector<uint8_t>& segment : MachineSegment(queue.Packet, how)) {
         PutChecksums(function, queue, segment);
         Emit(function, number, queue, segment);

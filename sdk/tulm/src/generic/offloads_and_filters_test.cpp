@@ -12,8 +12,10 @@
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/brenq/feature_model.h"
 #include "machine/models/brenq/traffic_model.h"
+#include "machine/models/dovra/ipsec_model.h"
 #include "machine/models/lorvex/flow_filter_model.h"
 #include "machine/models/lorvex/lorvex_model.h"
+#include "machine/models/lorvex/memory_model.h"
 #include "machine/models/lorvex/traffic_model.h"
 #include "testing/trace_fixture.h"
 #include "tulm/feature_entries.h"
@@ -25,6 +27,7 @@ namespace {
 
 using FEATURE = BRENQ_MODEL_FEATURE;
 
+constexpr char kK366[] = "dovra device=0x46C0";
 constexpr VEK_CAPABILITY_MASK kOffloadsAfterReset = 0x50;  // of the 10 GbE adapter
 
 // The packets are the same in every run.
@@ -63,8 +66,11 @@ constexpr FEATURE_TEST kTests[] = {
     {"NvgreOffload", "brenq", TULM_TEST_NVGRE_OFFLOAD, 200},
     {"VxlanOffload", "brenq", TULM_TEST_VXLAN_OFFLOAD, 200},
     {"LinkSec", "lorvex", TULM_TEST_LINKSEC, 100},
-    {"LinkSecOfK366", "dovra device=0x46C0", TULM_TEST_LINKSEC, 100},
+    {"LinkSecOfK366", kK366, TULM_TEST_LINKSEC, 100},
     {"LinkSecOfQxv10", "dovra device=0x4540", TULM_TEST_LINKSEC, 100},
+    {"IpSec", "lorvex", TULM_TEST_IPSEC, 1500},
+    {"IpSecOfK366", kK366, TULM_TEST_IPSEC, 1500},
+    {"IpSecWithTso", kK366, TULM_TEST_IPSEC_WITH_TSO, 1500},
     {"TimeSync", "lorvex", TULM_TEST_TIME_SYNC, 256},
     {"WakeUp", "lorvex", TULM_TEST_WAKE_UP_FILTERS, 3, VEK_ALLOCATION_FAILED},
     {"FiveTuple", "lorvex", TULM_TEST_FIVE_TUPLE_FILTERS, 256},
@@ -194,8 +200,10 @@ TEST(OffloadsAndFilters, NoTestPassesWithoutItsBuffers) {
         FEATURE_BENCH bench(test.Family);
         // These callbacks come in the wait for the link; some tests allocate before that.
         bench.OnProgress([] { MachineFail(MACHINE_ALLOCATION, 1); });
-        if (test.Id >= TULM_TEST_NVGRE_FILTERING || test.Id == TULM_TEST_STRANDEL_FILTERS)
+        if (test.Id >= TULM_TEST_NVGRE_FILTERING || test.Id == TULM_TEST_STRANDEL_FILTERS ||
+            test.Id == TULM_TEST_IPSEC || test.Id == TULM_TEST_IPSEC_WITH_TSO) {
             MachineFail(MACHINE_ALLOCATION, 1);
+        }
         EXPECT_EQ(bench.Run(test.Id), test.WithoutMemory);
     }
 }
@@ -259,6 +267,57 @@ TEST(FlowFilterTests, FindEveryDefectAndPassOnceItIsGone) {
         if (c.Family == kLorvex) LorvexModelHoldTransmit(bench.Device, false);
         EXPECT_EQ(bench.Run(c.Test), VEK_SUCCESS);
     }
+}
+
+void ExpectIpSecFailure(FEATURE_BENCH& bench, uint32_t test, const char* text) {
+    const TRACE_RECORDER trace(VEK_TRACE_ERROR);
+    EXPECT_EQ(bench.Run(test), TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_TRUE(trace.Has(text)) << trace.Text();
+    EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_IPSEC));
+}
+
+// The first frame is AH, the second ESP. A segment that does not match is passed over, so that in
+// the end one is missing.
+TEST(IpSecTest, FindsEachDefectOfTheEngine) {
+    using DEFECT = MACHINE_IPSEC_DEFECT;
+    const struct {
+        uint32_t Test;
+        MACHINE_IPSEC_FAULT Fault;
+        const char* Text;
+    } cases[] = {
+        {TULM_TEST_IPSEC, {DEFECT::UNCHECKED, 1}, "Receive Flags 0008"},
+        {TULM_TEST_IPSEC, {DEFECT::GARBLED, 1}, "IpSec offload failure.\n"},
+        {TULM_TEST_IPSEC, {DEFECT::GARBLED, 2}, "Receive Flags 65537\n"},
+        {TULM_TEST_IPSEC, {DEFECT::LOST, 700}, "No packet received in Ipsec offload test.\n"},
+        {TULM_TEST_IPSEC_WITH_TSO, {DEFECT::UNCHECKED, 9}, "IpSec offload  along with TSo fail"},
+        {TULM_TEST_IPSEC_WITH_TSO, {DEFECT::GARBLED, 9}, "No packet received in TX checksum"},
+        {TULM_TEST_IPSEC_WITH_TSO, {DEFECT::LOST, 1501}, "No packet received in TX checksum"},
+    };
+    FEATURE_BENCH bench(kK366);  // one for all: each test has to run after another one failed
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "row " << &c - cases);
+        DovraModelIpSecFault(bench.Device) = c.Fault;
+        ExpectIpSecFailure(bench, c.Test, c.Text);
+    }
+    EXPECT_EQ(bench.Run(TULM_TEST_IPSEC_WITH_TSO), VEK_SUCCESS);
+}
+
+TEST(IpSecTest, FindsAGarbledFrameOfThe10GbeAdapter) {
+    FEATURE_BENCH bench("lorvex");
+    LorvexModelIpSecFault(bench.Device) = {MACHINE_IPSEC_DEFECT::GARBLED, 2};
+    ExpectIpSecFailure(bench, TULM_TEST_IPSEC, "Receive Flags 65537\n");
+}
+
+TEST(IpSecTest, FindsThatTheReceiverKnowsNoAssociation) {
+    FEATURE_BENCH bench(kK366);
+    static decltype(bench.Handle->Table.SetChecksumOffload) whole;
+    whole = bench.Handle->Table.SetChecksumOffload;
+    bench.Handle->Table.SetChecksumOffload = [](VEK_ADAPTER_HANDLE handle, uint32_t mask) {
+        const VEK_STATUS status = whole(handle, mask);
+        (void)VekWriteMacRegister32(handle, 0xB430, 0x7);  // clears the table, engines on
+        return status;
+    };
+    ExpectIpSecFailure(bench, TULM_TEST_IPSEC, "Receive Flags 00000001\n");
 }
 
 TEST(LinkSecTest, FindsAReceiverThatChecksNothing) {

@@ -14,6 +14,7 @@
 #include "generic/eee.h"
 #include "generic/flash_security.h"
 #include "generic/flow_filters.h"
+#include "generic/ipsec.h"
 #include "generic/quvix.h"
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
@@ -168,6 +169,8 @@ void FillOffloadAndFilterTests(VEK_MAC_TYPE index, TABLE* table) {
     table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
     table->TestLinkSec = _TulmGenericTestLinkSec;
+    table->TestIpSec = _TulmGenericTestIpSec;
+    table->TestIpSecWithTso = _TulmGenericTestIpSecWithTso;
     table->TestTimeSync = _TulmGenericTestTimeSync;
     table->TestRxFilters = _TulmGenericTestRxFilters;
     table->SetupQuvixForTest = _TulmGenericSetupQuvixForTest;

@@ -9,8 +9,7 @@ namespace {
 
 // Listed tests whose slots are empty.
 bool MayLackFunction(VEK_MAC_TYPE controller, uint32_t test) {
-    return test == TULM_TEST_IPSEC || test == TULM_TEST_IPSEC_WITH_TSO ||
-           (test == TULM_TEST_FIVE_TUPLE_FILTERS && controller == K30X_K476);
+    return test == TULM_TEST_FIVE_TUPLE_FILTERS && controller == K30X_K476;
 }
 
 }  // namespace

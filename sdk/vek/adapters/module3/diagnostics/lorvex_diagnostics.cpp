@@ -14,6 +14,7 @@
 #include "generic/congestion.h"
 #include "generic/fcoe.h"
 #include "generic/flow_filters.h"
+#include "generic/ipsec.h"
 #include "generic/quvix.h"
 #include "generic/receive_coalescing.h"
 #include "generic/rss.h"
@@ -275,6 +276,8 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestMultipleRxQueues = _TulmLorvexTestMultipleRxQueues;
         table->TestLinkSec = _TulmGenericTestLinkSec;
         table->TestIov = _TulmGenericTestIov;
+        table->TestIpSec = _TulmGenericTestIpSec;
+        table->TestIpSecWithTso = _TulmGenericTestIpSecWithTso;
         table->TestTimeSync = _TulmGenericTestTimeSync;
         table->TestWakeUpFilters = TulmTestWakeUpFilters;
         table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;

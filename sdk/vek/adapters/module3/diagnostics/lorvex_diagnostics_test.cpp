@@ -140,8 +140,8 @@ TEST(LorvexDiagnostics, CountsComeFromTheirRegisters) {
 // ---- The whole list
 
 // The listed tests that may have no function behind them.
-const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK, TULM_TEST_IPSEC,
-                                             TULM_TEST_IPSEC_WITH_TSO, TULM_TEST_FLASH_SECURITY};
+const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK,
+                                             TULM_TEST_FLASH_SECURITY};
 
 struct LorvexWholeList : testing::TestWithParam<uint16_t> {};
 

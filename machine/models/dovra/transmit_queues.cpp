@@ -190,9 +190,7 @@ void PutChecksums(std::vector<uint8_t>& frame, const ORDER& order) {
     const MACHINE_TRANSPORT transport = std::exchange(headers.Transport, MACHINE_TRANSPORT::OTHER);
     headers.End = frame.size();
     if (!MachineHeadersFit(headers)) return;
-    // The context counts an AH header as part of the IP header, whose checksum leaves it out.
-    if (order.IpChecksum)
-        MachinePutIpChecksum(frame, order.IpSec ? MachineParseFrame(frame) : headers);
+    if (order.IpChecksum) MachinePutIpChecksum(frame, headers);
 
     // Padding behind the IP packet does not count.
     const uint8_t* ip = &frame[headers.NetworkAt];

@@ -145,8 +145,7 @@ void PutChecksums(FUNCTION& function, const QUEUE& queue, std::vector<uint8_t>& 
     if (!MachineHeadersFit(headers)) return;
     if (IP_CHECKSUM.Of(queue.First)) MachinePutIpChecksum(frame, headers);
     MachinePutTransportChecksum(frame, headers);
-    // The context counts an AH header as part of the IP header, whose checksum leaves it out.
-    if (queue.Tunnelled || WantsIpSec(queue)) MachinePutIpChecksum(frame, found);
+    if (queue.Tunnelled) MachinePutIpChecksum(frame, found);
 }
 
 // The CRC of the Fibre Channel frame behind the MAC header, then the end-of-frame word. Here the

@@ -129,6 +129,14 @@ TEST(LorvexDefects, RegistersThatReadAllOnesEndEveryTest) {
     }
 }
 
+TEST(LorvexDefects, TheIpSecTestsEndOnAPortWithoutPower) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+    for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
+        ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
+    for (const uint32_t test : {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO})
+        EXPECT_EQ(bench.Run(test), TULM_PACKET_VALIDATION_FAILED);
+}
+
 TEST(LorvexHealth, EachBoardIsAskedInItsOwnWay) {
     const CAUSE healthy = [](auto&) {};
     const CAUSE hot_phy = [](auto& bench) {

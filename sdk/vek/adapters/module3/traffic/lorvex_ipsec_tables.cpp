@@ -154,6 +154,10 @@ void VekIpSecStoreTxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index) {
     RunCommand(handle, LORVEX_IPSEC_TX_INDEX, 0, index, INDEX_STORE);
 }
 
+bool _VekLorvexIsIpSecRxTableStuck(VEK_ADAPTER_HANDLE handle) {
+    return _VekReadMacRegister32Value(handle, LORVEX_IPSEC_RX_INDEX) & (INDEX_STORE | INDEX_LOAD);
+}
+
 uint32_t _VekLorvexFindFreeIpSecSpiEntry(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t index = 0; index < LORVEX_IPSEC_ASSOCIATIONS; ++index) {
         VekIpSecLoadRxSaTableEntry(handle, index, LORVEX_IPSEC_SPI_TABLE);

@@ -30,6 +30,9 @@ void VekIpSecStoreRxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index, uint
 void VekIpSecLoadRxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index, uint32_t table);
 void VekIpSecStoreTxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index);
 
+// Whether a receive command is still pending, long after it was given: then none will ever end.
+bool _VekLorvexIsIpSecRxTableStuck(VEK_ADAPTER_HANDLE handle);
+
 // ---- Associations. *addresses counts the address entries that are taken, less those given back.
 
 // VEK_NOT_ENOUGH_SPACE when either table is full.

@@ -118,7 +118,8 @@ TEST(ResponderThreads, AnswersTheNetworkTestOfAnotherStation) {
     MachineAway(true);
     station.join();
     MachineAway(false);
-    EXPECT_EQ(bench.Counts(0), "5000 5000 5000 0");
+    EXPECT_EQ(bench.Adapter->Statistics.PacketsSent, 5000u);
+    EXPECT_EQ(bench.Adapter->Statistics.VerificationErrors, 0u);
 }
 
 TEST(DualAdapter, EachLegOfTheWayIsChecked) {

@@ -320,6 +320,14 @@ TEST(IpSecTest, FindsThatTheReceiverKnowsNoAssociation) {
     ExpectIpSecFailure(bench, TULM_TEST_IPSEC, "Receive Flags 00000001\n");
 }
 
+// More segments than the test has room for, so that it compares whole packets.
+TEST(IpSecTest, APacketThatIsNotSegmentedHereHasToComeBackWhole) {
+    FEATURE_BENCH bench(kK366);
+    const uint32_t segment_size = 40;
+    ASSERT_EQ(VekSetTsoConfiguration(bench.Handle, &segment_size), VEK_SUCCESS);
+    ExpectIpSecFailure(bench, TULM_TEST_IPSEC_WITH_TSO, "IpSec offload along with Tso failure.\n");
+}
+
 TEST(LinkSecTest, FindsAReceiverThatChecksNothing) {
     FEATURE_BENCH bench("lorvex");
     bench.Handle->LinkSec.ReceiveMode = 0;

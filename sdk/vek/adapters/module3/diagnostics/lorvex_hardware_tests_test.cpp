@@ -129,12 +129,17 @@ TEST(LorvexDefects, RegistersThatReadAllOnesEndEveryTest) {
     }
 }
 
-TEST(LorvexDefects, TheIpSecTestsEndOnAPortWithoutPower) {
+// Thousands of commands set up one association, and none ends here.
+TEST(LorvexDefects, TheIpSecTestsEndSoonOnAPortWithoutPower) {
     LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+    bench.Handle->Table.GetMaxIpSecSaCount = [](auto) { return 2u; };
     for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
         ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
-    for (const uint32_t test : {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO})
-        EXPECT_EQ(bench.Run(test), TULM_PACKET_VALIDATION_FAILED);
+    for (const uint32_t test : {TULM_TEST_IPSEC, TULM_TEST_IPSEC_WITH_TSO}) {
+        const uint64_t took = MillisecondsOf(
+            [&] { EXPECT_EQ(bench.Run(test), TULM_PACKET_VALIDATION_FAILED) << test; });
+        EXPECT_LT(took, 60'000u);
+    }
 }
 
 TEST(LorvexHealth, EachBoardIsAskedInItsOwnWay) {

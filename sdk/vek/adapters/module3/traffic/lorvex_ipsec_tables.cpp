@@ -44,10 +44,13 @@ struct SPI_ENTRY {
 
 void RunCommand(VEK_ADAPTER_HANDLE handle, uint32_t index_register, uint32_t cleared,
                 uint32_t index, uint32_t bits, const char* function = __builtin_FUNCTION()) {
-    const uint32_t kept = _VekReadMacRegister32Value(handle, index_register) & ~cleared;
-    (void)VekWriteMacRegister32(handle, index_register, PutBits(kept, INDEX_ENTRY, index) | bits);
+    const uint32_t old = _VekReadMacRegister32Value(handle, index_register);
+    (void)VekWriteMacRegister32(handle, index_register,
+                                PutBits(old & ~cleared, INDEX_ENTRY, index) | bits);
     const uint32_t command = bits & (INDEX_STORE | INDEX_LOAD);
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kCommandPolls, kCommandPollUs, [&] {
+    // Behind a command that never ended no other will, and thousands may follow.
+    const bool stuck = (old & (cleared | command) & (INDEX_STORE | INDEX_LOAD)) != 0;
+    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, stuck ? 1 : kCommandPolls, kCommandPollUs, [&] {
             return (_VekReadMacRegister32Value(handle, index_register) & command) == 0;
         })) {
         VekDelayMicroseconds(kCommandPollUs);
@@ -152,10 +155,6 @@ void VekIpSecLoadRxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index, uint3
 
 void VekIpSecStoreTxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index) {
     RunCommand(handle, LORVEX_IPSEC_TX_INDEX, 0, index, INDEX_STORE);
-}
-
-bool _VekLorvexIsIpSecRxTableStuck(VEK_ADAPTER_HANDLE handle) {
-    return _VekReadMacRegister32Value(handle, LORVEX_IPSEC_RX_INDEX) & (INDEX_STORE | INDEX_LOAD);
 }
 
 uint32_t _VekLorvexFindFreeIpSecSpiEntry(VEK_ADAPTER_HANDLE handle) {

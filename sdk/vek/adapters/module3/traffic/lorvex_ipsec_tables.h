@@ -1,6 +1,7 @@
 // The on-chip tables of IPsec security associations, from the V129 on. Receive has 128 addresses,
 // and 1024 SPIs that each name an address and have a key; transmit has 1024 keys. An SPI of 0 marks
-// a free entry. A table command that does not finish is only traced. Calls must not overlap.
+// a free entry. A table command that does not finish is only traced, and those behind it are hardly
+// waited for. Calls must not overlap.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -29,9 +30,6 @@ void _VekLorvexWriteKeyWords(VEK_ADAPTER_HANDLE handle, uint32_t first_register,
 void VekIpSecStoreRxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index, uint32_t table);
 void VekIpSecLoadRxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index, uint32_t table);
 void VekIpSecStoreTxSaTableEntry(VEK_ADAPTER_HANDLE handle, uint32_t index);
-
-// Whether a receive command is still pending, long after it was given: then none will ever end.
-bool _VekLorvexIsIpSecRxTableStuck(VEK_ADAPTER_HANDLE handle);
 
 // ---- Associations. *addresses counts the address entries that are taken, less those given back.
 

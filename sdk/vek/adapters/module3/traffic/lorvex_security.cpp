@@ -165,8 +165,6 @@ VEK_STATUS ProgramAssociations(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t index = 0; index < count; ++index) {
         VEK_IPSEC_ASSOCIATION* association = &handle->IpSec.Associations[index];
         if (!HasKey(*association)) continue;
-        // An association takes thousands of commands, and each would wait for 100 ms.
-        if (_VekLorvexIsIpSecRxTableStuck(handle)) return VEK_TIMEOUT;
         _VekLorvexStoreIpSecTxSa(handle, index);
         VEK_STATUS status = VEK_SUCCESS;
         if (association->Remove == 1) {

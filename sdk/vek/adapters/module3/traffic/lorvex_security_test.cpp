@@ -168,9 +168,9 @@ TEST(LorvexIpSec, ACommandThatHangsIsOnlyTraced) {
     EXPECT_EQ(trace.Count("Write Incomplete in VekIpSecStoreTxSaTableEntry function"), 1u);
     EXPECT_EQ(bench.Held(), (HELD{{1, 1}}));
 
-    ModelForceBits(bench.Device, 0x8E00, UINT32_MAX, UINT32_MAX);
-    EXPECT_EQ(bench.SetUp(), VEK_TIMEOUT);  // without a wait for each of the many commands
-    EXPECT_EQ(trace.Count("Incomplete"), 1u);
+    ModelForceBits(bench.Device, 0x8E00, 3u << 30, 3u << 30);
+    EXPECT_EQ(bench.SetUp(), VEK_SUCCESS);
+    EXPECT_TRUE(trace.Has("Read Incomplete in VekIpSecLoadRxSaTableEntry function"));
 }
 
 }  // namespace

@@ -125,6 +125,7 @@ VEK_STATUS FindFieldPairs(VEK_ADAPTER_HANDLE handle, FIELD_PAIRS* pairs) {
         return VekTraceFailure(status, VEK_TRACE_FLASH,
                                "ERROR: Failed to get Immediate Fiels module size\n");
     }
+    if (length == BRENQ_NVM_ERASED_WORD) return VEK_NOT_SUPPORTED_IN_MODE;
     pairs->Start = module + kWordBytes;
     pairs->End = pairs->Start + length * kWordBytes;
     if (in_bank && pairs->End > base + BRENQ_NVM_BANK_SIZE) pairs->End = base + BRENQ_NVM_BANK_SIZE;
@@ -329,7 +330,7 @@ VEK_STATUS _VekBrenqBlankFlashWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, 
                                "ERROR: Failed to get MAC address offset\n");
     }
     status = WriteAddressFields(handle, kind, address);
-    return status != VEK_SUCCESS ? status : ChangeWords(handle, changes, kFieldMessages);
+    return VekFirstFailure(status, ChangeWords(handle, changes, kFieldMessages));
 }
 
 VEK_STATUS _VekBrenqReadFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector, uint8_t* buffer,

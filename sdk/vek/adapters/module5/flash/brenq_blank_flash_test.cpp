@@ -127,6 +127,29 @@ TEST(BrenqBlankFlash, AFieldIsFoundInAModuleBehindTheBanks) {
     EXPECT_TRUE(Snapshot(bench) == expected);
 }
 
+TEST(BrenqBlankFlash, AnErasedModuleHasNoFieldAlsoWhenOneSeemsToLieBehindIt) {
+    BRENQ_OPEN_BENCH bench("blank=1");
+    BrenqModelSetWord(bench.Device, 0x4E, 0x8021);
+    const auto flash = BrenqModelFlash(bench.Device);
+    std::fill_n(&flash[0x2'1000], 4096, 0xFF);
+    PutWord(flash, 0x2'2002, 7);
+    const BYTES before = Snapshot(bench);
+    EXPECT_EQ(_VekBrenqBlankFlashWriteImmediateField(bench.Handle, 7, 0x1234),
+              VEK_NOT_SUPPORTED_IN_MODE);
+    EXPECT_TRUE(Snapshot(bench) == before);
+}
+
+TEST(BrenqBlankFlash, AnAddressIsWrittenAlsoWhenItsFieldsCannotBe) {
+    BRENQ_OPEN_BENCH bench("blank=1");
+    BrenqModelSetWord(bench.Device, 0x4E, 0xFFFE);  // behind the part
+    BYTES expected = Snapshot(bench);
+    for (uint32_t word = 0; word < 3; ++word) {
+        std::copy_n(&kNew[2 * word], 2, &expected[2 * (0x141 + word)]);
+    }
+    EXPECT_NE(VekWriteMacAddressByIndex(bench.Handle, 5, kNew.data(), 0), VEK_SUCCESS);
+    EXPECT_TRUE(Snapshot(bench) == expected);
+}
+
 TEST(BrenqBlankFlash, WhatIsRefusedLeavesTheFlashAlone) {
     BRENQ_OPEN_BENCH bench("blank=1");
     BrenqModelSetWord(bench.Device, 0x28, 0x7FFE);
@@ -150,7 +173,7 @@ TEST(BrenqBlankFlash, AnEraseThatNeverEndsFailsTheWrite) {
     BRENQ_OPEN_BENCH bench("blank=1");
     ModelForceBits(bench.Device, 0xB6108, 1 << 30, 1 << 30);
     const uint64_t start = MachineTime();
-    EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 5, kNew.data(), 0), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 1, kNew.data(), 0), VEK_FLASH_WRITE_FAILED);
     EXPECT_NEAR(MachineTime() - start, 2'000'000, 100'000);
 }
 

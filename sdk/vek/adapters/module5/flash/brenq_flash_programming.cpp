@@ -28,7 +28,8 @@ VEK_STATUS TryUpTo(uint32_t tries, Attempt attempt) {
 
 // ---- Before and after
 
-// Whether there are MAC addresses to keep. An erased flash has none.
+// Whether there are MAC addresses to keep. An erased flash has none, but an erased first bank may
+// have the shadow RAM behind it.
 VEK_STATUS DecideOnKeeping(VEK_ADAPTER_HANDLE handle, uint32_t options, bool* keeps) {
     *keeps = false;
     if ((options & VEK_FLASH_OVERWRITE_MAC) != 0) return VEK_SUCCESS;
@@ -37,6 +38,10 @@ VEK_STATUS DecideOnKeeping(VEK_ADAPTER_HANDLE handle, uint32_t options, bool* ke
         const VEK_STATUS status = VekReadFlash8(handle, offset, &byte);
         if (status != VEK_SUCCESS) return status;
         if (byte != ERASED_FLASH_BYTE) *keeps = true;
+    }
+    uint16_t control = 0;  // out of reach of a small window, which is no reason to refuse
+    if (!*keeps && VekReadFlash16(handle, BRENQ_NVM_BANK_SIZE, &control) == VEK_SUCCESS) {
+        *keeps = _VekBrenqIsValidBank(control);
     }
     return VEK_SUCCESS;
 }
@@ -130,7 +135,7 @@ VEK_STATUS _VekBrenqWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
 VEK_STATUS _VekBrenqWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                       uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
     VekTraceEntry();
-    if (length > _VekBrenqProgrammableFlashSize(handle)) return VEK_FLASH_IMAGE_BAD;
+    if (length == 0 || length > _VekBrenqProgrammableFlashSize(handle)) return VEK_FLASH_IMAGE_BAD;
     bool keeps = false;
     VEK_STATUS status = DecideOnKeeping(handle, options, &keeps);
     if (status == VEK_SUCCESS && keeps) {
@@ -153,7 +158,7 @@ VEK_STATUS _VekWqkWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
     uint32_t erasable = 0;
     VEK_STATUS status = VekGetFlashSize(handle, &erasable);
     if (status != VEK_SUCCESS) return status;
-    if (length > erasable) return VEK_FLASH_IMAGE_BAD;
+    if (length == 0 || length > erasable) return VEK_FLASH_IMAGE_BAD;
     bool keeps = false;
     status = DecideOnKeeping(handle, options, &keeps);
     if (status == VEK_SUCCESS && keeps) {

@@ -43,6 +43,20 @@ TEST(BrenqFlashProgramming, KeepsTheAddressesOfAFlashWithDataAndMendsTheChecksum
     }
 }
 
+TEST(BrenqFlashProgramming, KeepsTheAddressesOfAShadowRamBehindAnErasedBank) {
+    for (const std::string& settings : kWaysPastTheFirmware) {
+        SCOPED_TRACE(settings);
+        BRENQ_IMAGE_BENCH bench(settings);
+        const uint16_t address = WordOf(bench.Flash, kAddressWord);
+        FLASH_BYTES moved = bench.Image;
+        MoveToSecondBank(moved);
+        std::ranges::copy(moved, bench.Flash.begin());
+        SetWordOf(bench.Image, kAddressWord, address ^ 0x100);
+        ASSERT_EQ(Write(bench), VEK_SUCCESS);
+        EXPECT_EQ(WordOf(bench.Flash, kAddressWord), address);
+    }
+}
+
 TEST(BrenqFlashProgramming, WritesAnyBytesAsTheyAreWhenThereIsNothingToKeep) {
     struct {
         const char* what;
@@ -71,7 +85,7 @@ TEST(BrenqFlashProgramming, WritesAnyBytesAsTheyAreWhenThereIsNothingToKeep) {
     }
 }
 
-TEST(BrenqFlashProgramming, RefusesBeforeTheEraseWhatIsTooLongOrHasNoPlaceForTheAddresses) {
+TEST(BrenqFlashProgramming, RefusesBeforeTheEraseWhatIsEmptyTooLongOrHasNoPlaceForTheAddresses) {
     for (const std::string& settings : kWaysPastTheFirmware) {
         SCOPED_TRACE(settings);
         BRENQ_IMAGE_BENCH bench(settings);
@@ -80,6 +94,9 @@ TEST(BrenqFlashProgramming, RefusesBeforeTheEraseWhatIsTooLongOrHasNoPlaceForThe
         EXPECT_EQ(Write(bench, VEK_FLASH_OVERWRITE_MAC), VEK_FLASH_IMAGE_BAD);
         bench.Image = FLASH_BYTES(old.begin(), old.begin() + 0x1'0001);
         EXPECT_EQ(Write(bench), VEK_INVALID_PARAMETER);
+        EXPECT_EQ(VekWriteFlashImageEx(bench.Handle, bench.Flash.data(), 0, VEK_FLASH_OVERWRITE_MAC,
+                                       nullptr),
+                  VEK_FLASH_IMAGE_BAD);
         EXPECT_TRUE(bench.FlashEquals(old));
     }
 }

@@ -182,6 +182,7 @@ TEST(BrenqImmediateFields, OnlyTheValueOfAFieldThatExistsChanges) {
         {"half a pair", 0x4000, 0x800, 4, VEK_NOT_SUPPORTED_IN_MODE},
         {"no module", 0x4000, 0x7FFF, 1, VEK_NOT_SUPPORTED_IN_MODE},
         {"beyond the image", 0x4000, 0x8002, 1, VEK_EEPROM_INDEX_BAD},
+        {"erased module", 0x4000, 0x7FE, 1, VEK_NOT_SUPPORTED_IN_MODE},
     };
     BRENQ_OPEN_BENCH bench;
     for (const auto& c : cases) {
@@ -190,6 +191,7 @@ TEST(BrenqImmediateFields, OnlyTheValueOfAFieldThatExistsChanges) {
         image.insert(image.end(), {7, 1, 9, 2, 3, 3, 9, 4, 9});
         image[0x2B] = c.structure;
         image[0x4E] = c.pointer;
+        image[0x7FE] = 0xFFFF;
         WORDS expected = image;
         if (c.changed_word != 0) expected[c.changed_word] = 0xABCD;
         EXPECT_EQ(

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr uint16_t kErased = 0xFFFF;
-
 VEK_STATUS ReadFromValidBank(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
     uint32_t base = 0;
     const VEK_STATUS status = _VekBrenqBlankFlashGetShadowRamOffset(handle, &base);
@@ -25,12 +23,12 @@ VEK_STATUS ReadVersions(const BRENQ_NVM_VIEW& nvm, uint16_t* map_version,
     if (map_version != nullptr) {
         const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_MAP_VERSION, &map);
         if (status != VEK_SUCCESS) return status;
-        if (map == kErased) return VEK_FLASH_INDEX_BAD;
+        if (map == BRENQ_NVM_ERASED_WORD) return VEK_FLASH_INDEX_BAD;
     }
     if (structure_version != nullptr) {
         const VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_STRUCTURE_VERSION, &structure);
         if (status != VEK_SUCCESS) return status;
-        *structure_version = structure == kErased ? 0 : structure;
+        *structure_version = structure == BRENQ_NVM_ERASED_WORD ? 0 : structure;
     }
     if (map_version != nullptr) *map_version = map;
     return VEK_SUCCESS;
@@ -56,6 +54,7 @@ VEK_STATUS FindFieldValue(const BRENQ_NVM_VIEW& nvm, uint32_t module, uint16_t f
     uint16_t length = 0;
     VEK_STATUS status = nvm.Read(module, &length);
     if (status != VEK_SUCCESS) return status;
+    if (length == BRENQ_NVM_ERASED_WORD) length = 0;
     for (uint32_t pair = module + 1; pair < module + length; pair += 2) {
         uint16_t id = 0;
         status = nvm.Read(pair, &id);

@@ -17,6 +17,7 @@ constexpr uint16_t BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER = 0x4E;
 constexpr uint16_t BRENQ_NVM_FIRST_FLAT_STRUCTURE = 0x4000;
 
 constexpr uint32_t BRENQ_NVM_BANK_WORDS = 0x8000;
+constexpr uint16_t BRENQ_NVM_ERASED_WORD = 0xFFFF;
 
 // A pointer with this bit counts sectors of 4 KB; one without it counts words.
 constexpr uint16_t BRENQ_NVM_POINTER_COUNTS_SECTORS = 0x8000;

@@ -86,9 +86,19 @@ void PutAddressWord(BRENQ_MAC_ADDRESS* address, uint32_t word, uint16_t value) {
 
 // ---- Places
 
+// An unset pointer would lead to the first words of the NVM, one of which marks it as valid.
+constexpr VEK_STATUS UnlessUnset(VEK_STATUS status, uint32_t pointer) {
+    return status == VEK_SUCCESS && pointer == 0 ? VEK_EEPROM_INDEX_BAD : status;
+}
+
+VEK_STATUS ReadPointer(const BRENQ_NVM_VIEW& nvm, uint32_t word, uint16_t* pointer) {
+    const VEK_STATUS status = nvm.Read(word, pointer);
+    return UnlessUnset(status, *pointer);
+}
+
 VEK_STATUS FindSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t* start) {
     uint16_t table = 0;
-    VEK_STATUS status = nvm.Read(kAddressTablePointer, &table);
+    VEK_STATUS status = ReadPointer(nvm, kAddressTablePointer, &table);
     if (status != VEK_SUCCESS) return status;
     uint16_t base = 0;
     uint16_t distance = 0;
@@ -97,8 +107,12 @@ VEK_STATUS FindSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t
     return status;
 }
 
+VEK_STATUS FindAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t* start) {
+    const VEK_STATUS status = FindSection(nvm, table_entry, start);
+    return UnlessUnset(status, *start);
+}
+
 VEK_STATUS CountEntries(const BRENQ_NVM_VIEW& nvm, uint32_t section, uint32_t* entries) {
-    if (section == 0) return VEK_EEPROM_INDEX_BAD;
     uint16_t header = 0;
     const VEK_STATUS status = nvm.Read(section - 1, &header);
     if (status == VEK_SUCCESS) *entries = GetBits(header, SECTION_HEADER_ENTRIES);
@@ -119,17 +133,20 @@ VEK_STATUS FindFunctionAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t link, uint3
         if (structure < kFirstStructureWithLateLinks) link -= kOldLinkShift;
     }
     uint16_t table = 0;
-    status = nvm.Read(BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER, &table);
-    return status != VEK_SUCCESS ? status : nvm.FollowLink(table + link, section);
+    status = ReadPointer(nvm, BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER, &table);
+    uint16_t distance = 0;
+    if (status == VEK_SUCCESS) status = ReadPointer(nvm, table + link, &distance);
+    *section = table + link + distance;
+    return status;
 }
 
 // Of any kind whose three words follow each other.
 VEK_STATUS FindFirstWord(const BRENQ_NVM_VIEW& nvm, uint32_t kind, uint32_t index,
                          uint32_t* first) {
-    if (kind == BRENQ_ADDRESS_PCIE_SERIAL) return FindSection(nvm, kSerialAddressEntry, first);
+    if (kind == BRENQ_ADDRESS_PCIE_SERIAL) return FindAddresses(nvm, kSerialAddressEntry, first);
     if (kind == BRENQ_ADDRESS_SAN) {
         uint16_t section = 0;
-        const VEK_STATUS status = nvm.Read(kSanSectionPointer, &section);
+        const VEK_STATUS status = ReadPointer(nvm, kSanSectionPointer, &section);
         *first = section + 1 + BRENQ_ADDRESS_WORDS * index;
         return status;
     }
@@ -153,13 +170,13 @@ VEK_STATUS FindPortSections(const BRENQ_NVM_VIEW& nvm, uint32_t* beginnings, uin
     if (status != VEK_SUCCESS) return status;
     if (const OLD_PORT_LAYOUT* layout = OldPortLayout(nvm.Handle, map)) {
         uint16_t section = 0;
-        status = nvm.Read(kOldPortSectionPointer, &section);
+        status = ReadPointer(nvm, kOldPortSectionPointer, &section);
         *beginnings = section + layout->Beginnings;
         *ends = section + layout->Ends;
         return status;
     }
-    status = FindSection(nvm, kPortBeginningsEntry, beginnings);
-    return status != VEK_SUCCESS ? status : FindSection(nvm, kPortEndsEntry, ends);
+    status = FindAddresses(nvm, kPortBeginningsEntry, beginnings);
+    return status != VEK_SUCCESS ? status : FindAddresses(nvm, kPortEndsEntry, ends);
 }
 
 VEK_STATUS FindPortAddress(const BRENQ_NVM_VIEW& nvm, uint32_t port, BRENQ_ADDRESS_PLACE* place) {
@@ -289,7 +306,7 @@ VEK_STATUS _VekBrenqFindMacAddress(const BRENQ_NVM_VIEW& nvm, uint32_t kind, uin
 
 VEK_STATUS _VekBrenqFindAddressSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry,
                                        uint32_t* start, uint32_t* entries) {
-    const VEK_STATUS status = FindSection(nvm, table_entry, start);
+    const VEK_STATUS status = FindAddresses(nvm, table_entry, start);
     return status != VEK_SUCCESS ? status : CountEntries(nvm, *start, entries);
 }
 

@@ -123,6 +123,40 @@ TEST(BrenqMacAddresses, AWriteChangesThreeWordsAndReadsBack) {
     }
 }
 
+TEST(BrenqMacAddresses, AnUnsetPointerLeadsToNoWrite) {
+    struct {
+        const char* what;
+        uint16_t map;
+        uint32_t pointer, kind;
+    } const cases[] = {
+        {"storage addresses", 0x2050, 0x28, 1},
+        {"function table", 0x2050, 0x48, 4},
+        {"link to the management addresses", 0x2050, 0x217, 2},
+        {"link to the LAN addresses", 0x2050, 0x218, 0},
+        {"address table", 0x2050, 0x07, 5},
+        {"serial address", 0x2050, 0x107, 5},
+        {"beginnings of the ports' addresses", 0x2050, 0x10B, 3},
+        {"their ends", 0x2050, 0x10D, 3},
+        {"the ports' old section", 0x1090, 0x3B, 3},
+    };
+    for (const char* settings : {"", "blank=1"}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << settings << " " << c.what);
+            BRENQ_OPEN_BENCH bench(settings);
+            BrenqModelSetWord(bench.Device, 0x29, c.map);
+            BrenqModelSetWord(bench.Device, c.pointer, 0);
+            // Of the two words whose sum is a place.
+            if (c.pointer > 0x100 && c.pointer < 0x200) {
+                BrenqModelSetWord(bench.Device, c.pointer + 1, 0);
+            }
+            const WORDS before = BrenqModelShadowRam(bench.Device);
+            EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, c.kind, kNew.data(), 0),
+                      VEK_EEPROM_INDEX_BAD);
+            EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == before);
+        }
+    }
+}
+
 TEST(BrenqMacAddresses, AFunctionReachesItsOwn) {
     BRENQ_BENCH bench;
     ASSERT_EQ(OpenFunction(MachineDevice("0:3:0.1"), kBrenqToolsFlags, &bench.Handle), VEK_SUCCESS);

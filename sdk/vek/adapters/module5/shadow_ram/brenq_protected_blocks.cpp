@@ -59,11 +59,13 @@ brenq_status find_start(const source& in, const brenq_protected_block& block, ui
     return BRENQ_SUCCESS;
 }
 
+// A pointer of 0 is as unset as an erased one: at the start of the NVM lie its own version and
+// pointers, which a new image must bring along.
 brenq_status is_on_device(brenq_hw* hw, const brenq_protected_block& block, bool* present) {
     uint16_t pointer = 0;
     uint32_t start = 0;
     const brenq_status status = find_start({hw, nullptr, 0}, block, &pointer, &start);
-    *present = pointer != kErased;
+    *present = !block.is_pointer || (pointer != 0 && pointer != kErased);
     return status;
 }
 

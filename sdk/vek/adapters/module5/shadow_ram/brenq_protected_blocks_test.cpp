@@ -18,11 +18,13 @@ TEST(BrenqProtectedBlocks, TheDeviceSaysWhichThereAreAndTheImageHowLarge) {
     image[image[0x17] + 1] = 11;
     image[image[0x31]] = 10;
     image[0x37] = 0x7FFF;
-    BrenqModelSetWord(bench.Device, 0x30, 0xFFFF);
 
     uint16_t count = 0;
-    EXPECT_EQ(brenq_get_protected_blocks(hw, nullptr, &count, 0x40, nullptr, 0), 0);
-    EXPECT_EQ(count, 2);
+    for (const uint16_t unset : {0, 0xFFFF}) {
+        BrenqModelSetWord(bench.Device, 0x30, unset);
+        EXPECT_EQ(brenq_get_protected_blocks(hw, nullptr, &count, 0x40, nullptr, 0), 0);
+        EXPECT_EQ(count, 2);
+    }
     brenq_protected_block blocks[5] = {};
     EXPECT_EQ(brenq_get_protected_blocks(hw, blocks, &count, kAllKinds, nullptr, 0), -55);
     EXPECT_EQ(blocks[0].size, 0x86u);

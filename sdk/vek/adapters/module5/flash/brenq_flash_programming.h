@@ -1,6 +1,7 @@
 // Erasing the whole flash and programming an image into it, past the firmware: for a blank NVM and
-// for direct register access. The content is not checked and not read back; only an image longer
-// than the flash is refused, before the erase. A failure after that leaves the flash unusable.
+// for direct register access. The content is not checked and not read back; only an image that is
+// empty or longer than the flash is refused, before the erase. A failure after that leaves the
+// flash unusable.
 //
 // Over a flash that held data the adapter's MAC addresses are patched into `image` and the checksum
 // is updated, unless the options have VEK_FLASH_OVERWRITE_MAC. VEK_FLASH_SKIP_ERASE is heeded too.

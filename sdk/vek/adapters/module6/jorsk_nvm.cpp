@@ -75,6 +75,26 @@ VEK_STATUS FollowPointer(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t po
                            "Pointer for module %d is empty\n", module);
 }
 
+// Whether one listed module lies over the start of another.
+bool Covers(const uint8_t* base, const MODULE_PLACES& module, const MODULE_PLACES& other) {
+    const uint8_t units = base[module.Size];
+    const uint32_t distance =
+        JorskPointerAt(base + other.Pointer) - JorskPointerAt(base + module.Pointer);
+    return !JorskIsCorruptSize(units) && distance < units * JORSK_MODULE_UNIT;
+}
+
+// A new base module brings its sizes along, but the modules stay where the device has them.
+bool HasRoom(const uint8_t* original, const uint8_t* relocated) {
+    for (const MODULE_PLACES& module : kPlaces) {
+        for (const MODULE_PLACES& other : kPlaces) {
+            if (&module == &other || !JorskIsListed(module.Module) || !JorskIsListed(other.Module))
+                continue;
+            if (Covers(relocated, module, other) && !Covers(original, module, other)) return false;
+        }
+    }
+    return true;
+}
+
 // ---- Modules
 
 VEK_STATUS ReadModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset, uint8_t* buffer,
@@ -372,6 +392,8 @@ VEK_STATUS _VekJorskSwitchActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t module)
 }
 
 VEK_STATUS _VekJorskPreserveModulePointers(VEK_ADAPTER_HANDLE handle, uint8_t* base) {
+    uint8_t original[JORSK_BASE_DIRECTORY_END];
+    std::memcpy(original, base, sizeof original);
     uint32_t active = 0;
     VEK_STATUS status = _VekJorskGetActiveBank(handle, &active);
     if (status != VEK_SUCCESS) return status;
@@ -391,6 +413,7 @@ VEK_STATUS _VekJorskPreserveModulePointers(VEK_ADAPTER_HANDLE handle, uint8_t* b
             return status;
         PutPointer(base + position, offset);
     }
+    if (!HasRoom(original, base)) return VEK_FLASH_IMAGE_BAD;
     return ReadPointerBytes(handle, JORSK_BASE_ACTIVE_POINTER, base + JORSK_BASE_ACTIVE_POINTER);
 }
 

@@ -82,7 +82,8 @@ VEK_STATUS _VekJorskUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module
                                       uint8_t* data, uint32_t length);
 // Leaves the base module's checksum to the caller.
 VEK_STATUS _VekJorskSwitchActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t module);
-// `base` has at least JORSK_BASE_DIRECTORY_END bytes.
+// `base` has at least JORSK_BASE_DIRECTORY_END bytes. It is refused when, by its sizes, a module
+// would reach into the next one at the device's places.
 VEK_STATUS _VekJorskPreserveModulePointers(VEK_ADAPTER_HANDLE handle, uint8_t* base);
 
 // ---- Checksums. That of the base module also covers the active bank; a bank has none of its own.

@@ -234,6 +234,29 @@ TEST(JorskImage, ADamagedOneIsNotWritten) {
     EXPECT_EQ(bench.Content(), factory);
 }
 
+TEST(JorskImage, AModuleThatHasGrownNeedsRoomInTheDevicesLayout) {
+    constexpr LAYOUT kSpacious = {0x1000, 0x3000, 0x5000, 0x7000};
+    struct {
+        LAYOUT layout;
+        uint32_t size_byte, units;
+        VEK_STATUS status;
+    } const cases[] = {
+        {kSpacious, 12, 2, VEK_FLASH_IMAGE_BAD},  // the device has module 19 there
+        {kSpacious, 24, 3, VEK_SUCCESS},          // and nothing behind bank B
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.size_byte);
+        NVM_BENCH bench;
+        const JORSK_BYTES factory = bench.Content();
+        JORSK_BYTES image = NewImage(c.layout);
+        image[c.size_byte] = c.units;
+        Seal(image, 126, c.layout.BankA, kBankBytes, std::accumulate(&image[0], &image[126], 0));
+        EXPECT_EQ(bench.Update(image), c.status);
+        EXPECT_EQ(bench.Content() == factory, c.status != VEK_SUCCESS);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    }
+}
+
 TEST(JorskImage, TheUpdateKeepsTheDevicesLayoutAndEntries) {
     struct {
         LAYOUT layout;

@@ -33,7 +33,20 @@ void FillAdminQueue(VEK_ADAPTER_FUNCTION_TABLE* table) {
     table->ReceiveAdminQEvent = _VekQeltReceiveAdminQEvent;
 }
 
+// Without these two the library takes words 0 to 2 for the address, but the first of them marks the
+// bank as valid: the adapter would not start again.
+VEK_STATUS RefuseToReadMacAddress(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address) {
+    return VEK_FEATURE_NOT_SUPPORTED;
+}
+
+VEK_STATUS RefuseToWriteMacAddress(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                   const uint8_t* address) {
+    return VEK_FEATURE_NOT_SUPPORTED;
+}
+
 void FillShadowRam(VEK_ADAPTER_FUNCTION_TABLE* table) {
+    table->ReadMacAddressFromNvm = RefuseToReadMacAddress;
+    table->WriteMacAddressToEeprom = RefuseToWriteMacAddress;
     table->GetEepromSize = _VekQeltGetShadowRamSize;
     table->GetNvmVersionString = _VekQeltGetNvmVersionString;
     table->IsFlashModuleIdValid = _VekQeltIsFlashModuleIdValid;

@@ -85,6 +85,15 @@ TEST(QeltShadowRam, TellsVersionAndPartNumber) {
     }
 }
 
+TEST(QeltShadowRam, HasNoMacAddressInItsFirstWords) {
+    QELT_OPEN_BENCH bench;
+    const std::vector<uint16_t> before = Words(bench, 3);
+    uint8_t address[6] = {0x02, 0x54, 0x56, 0, 0, 1};
+    EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 0, address), VEK_FEATURE_NOT_SUPPORTED);
+    EXPECT_EQ(VekReadMacAddressFromNvm(bench.Handle, 0, address), VEK_FEATURE_NOT_SUPPORTED);
+    EXPECT_EQ(Words(bench, 3), before);
+}
+
 TEST(QeltShadowRam, KnowsItsModuleIds) {
     QELT_OPEN_BENCH bench;
     std::string map;

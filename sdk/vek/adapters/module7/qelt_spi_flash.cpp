@@ -174,7 +174,7 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t 
     uint32_t usable = 0;
     VEK_STATUS status = GetSize(handle, &usable);  // in debug mode this measures the part
     if (status != VEK_SUCCESS) return status;
-    if (length > handle->Flash.FlashDeviceSize) return VEK_FLASH_IMAGE_BAD;
+    if (length == 0 || length > handle->Flash.FlashDeviceSize) return VEK_FLASH_IMAGE_BAD;
     if ((options & VEK_FLASH_SKIP_ERASE) == 0) status = EraseForImage(handle, length);
     if (status != VEK_SUCCESS) return status;
 

@@ -99,7 +99,10 @@ TEST(QeltSpiImage, ReplacesTheFlashAlsoBeyondTheWindow) {
     QELT_OPEN_BENCH bench("blank=1 flash=1 window=1");
     BYTE_LIST image(MB + 1, 0xFF);
     const BYTE_LIST before = bench.Flash(0, MB);
-    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), MB + 1, nullptr), VEK_FLASH_IMAGE_BAD);
+    for (const uint32_t length : {0u, MB + 1}) {
+        EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), length, nullptr),
+                  VEK_FLASH_IMAGE_BAD);
+    }
     EXPECT_TRUE(bench.Flash(0, MB) == before);
 
     // It ends within a dword, and in module 7, which the window of 128 KB does not show.

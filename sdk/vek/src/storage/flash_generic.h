@@ -213,7 +213,7 @@ VEK_STATUS _VekParallelFlashWriteBytes(VEK_ADAPTER_HANDLE handle, const uint8_t*
                                        uint32_t length, VEK_FLASH_PROGRESS_CALLBACK progress);
 
 // ---- Images and regions ----
-// A range that no writer could program is refused before anything is erased.
+// An empty image, and a range that no writer could program, are refused before anything is erased.
 
 // Erase and program, for serial and parallel parts. The adapter's MAC addresses cannot be kept, so
 // the options must hold VEK_FLASH_OVERWRITE_MAC.

@@ -129,7 +129,7 @@ VEK_STATUS _VekGenericWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* imag
     }
     const VEK_FLASH_INFO& flash = handle->Flash;
     const uint32_t size = flash.PartApplied ? flash.FlashDeviceSize : UsableFlashSize(handle);
-    if (image == nullptr || length > size) {
+    if (image == nullptr || length == 0 || length > size) {
         VekDebugPrint(VEK_TRACE_FLASH, "ERROR: Bad flash image.\n");
         return VEK_FLASH_IMAGE_BAD;
     }

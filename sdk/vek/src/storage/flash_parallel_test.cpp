@@ -89,6 +89,14 @@ TEST(ParallelFlash, WritesNothingThatIsThereAlready) {
     EXPECT_TRUE(_VekIsFlashNotBlank(board.Handle));
 }
 
+TEST(ParallelFlash, IsNotErasedForAnEmptyImage) {
+    BOARD_WITH_PART board(kBytePart);
+    const BYTES before = board.Flash;
+    uint8_t image = 0;
+    EXPECT_EQ(VekWriteFlashImage(board.Handle, &image, 0, nullptr), VEK_FLASH_IMAGE_BAD);
+    EXPECT_TRUE(board.Holds(before));
+}
+
 TEST(ParallelFlash, GivesUpOnAPartThatKeepsToggling) {
     BOARD_WITH_PART board(kPagePart);
     board.Parallel.ProgramTime = 1'000'000'000;

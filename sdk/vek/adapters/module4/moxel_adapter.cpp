@@ -305,7 +305,9 @@ VEK_STATUS _VekMoxelResetAdapter(VEK_ADAPTER_HANDLE handle) {
     return VekStartAdapter(handle);
 }
 
-VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {
+VEK_STATUS _VekMoxelReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                          uint8_t* address) {
+    if (kind != 0) return VEK_FEATURE_NOT_SUPPORTED;
     uint16_t words[MOXEL_MAC_ADDRESS_WORDS];
     uint32_t start = 0;
     // A section that cannot be found has no signature either.
@@ -317,6 +319,12 @@ VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* ad
         address[2 * i] = static_cast<uint8_t>(words[i] >> 8);
         address[2 * i + 1] = static_cast<uint8_t>(words[i]);
     }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {
+    const VEK_STATUS status = _VekMoxelReadMacAddressFromNvm(handle, 0, address);
+    if (status != VEK_SUCCESS) return status;
     address[5] = static_cast<uint8_t>(address[5] + _VekMoxelPort(handle));
     return VEK_SUCCESS;
 }

@@ -48,6 +48,10 @@ TEST(MoxelEeprom, AnAddressIsWrittenWholeOrReportedAndLeavesTheChecksumStale) {
         step.ExpectReported(VekWriteMacAddressToEeprom(bench.Handle, 0, address) == VEK_SUCCESS);
     });
     EXPECT_EQ(Words(bench, 42, 3), (WORDS{0x0203, 0x0405, 0x0607}));
+    uint8_t read[6] = {};
+    EXPECT_EQ(VekReadMacAddressFromNvm(bench.Handle, 0, read), VEK_SUCCESS);
+    EXPECT_TRUE(std::ranges::equal(read, address));
+    EXPECT_EQ(VekReadMacAddressFromNvm(bench.Handle, 1, read), VEK_FEATURE_NOT_SUPPORTED);
     EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_CHECKSUM_CALCULATION_FAILED);
     EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);

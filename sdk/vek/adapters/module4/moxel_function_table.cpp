@@ -64,6 +64,7 @@ void _VekMoxelFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t init_flags) 
     table->ClearAdapterStatistics = _VekMoxelClearAdapterStatistics;
 
     table->ReadAdapterMacAddress = _VekMoxelReadAdapterMacAddress;
+    table->ReadMacAddressFromNvm = _VekMoxelReadMacAddressFromNvm;
     table->WriteMacAddressToEeprom = _VekMoxelWriteMacAddressToEeprom;
     table->GetEepromSize = _VekMoxelGetEepromSize;
     table->ReadEeprom16 = _VekMoxelReadEeprom16;

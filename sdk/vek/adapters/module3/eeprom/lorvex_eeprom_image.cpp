@@ -24,6 +24,14 @@ struct IMAGE {
 
 // ---- Kept words
 
+VEK_STATUS KeepPointer(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t word) {
+    if (word >= image.Count) return VEK_SUCCESS;
+    uint16_t value = 0;
+    const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, word, &value);
+    if (!lorvex_is_pointer_unset(value)) image.Words[word] = value;
+    return status;
+}
+
 // Copies `count` words that lie `distance` behind a pointer, wherever each side has them.
 VEK_STATUS KeepBehindPointer(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t pointer_word,
                              uint32_t distance, uint32_t count) {
@@ -193,23 +201,13 @@ VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* im
         status, KeepBehindPointer(handle, words, PER_PORT_BLOCK_POINTER, 0, WORDS_FOR_BOTH_PORTS));
 }
 
-VEK_STATUS _VekLorvexKeepPointerWord(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                     uint32_t word_count, uint32_t word) {
-    if (word >= word_count) return VEK_SUCCESS;
-    uint16_t value = 0;
-    const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, word, &value);
-    if (!lorvex_is_pointer_unset(value)) image[word] = value;
-    return status;
-}
-
 VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count) {
     const VEK_EEPROM_INFO* info = VekGetEepromInfoStructure(handle);
     if (info == nullptr || info->Kind != VEK_EEPROM_KIND_SHADOW_RAM) return VEK_SUCCESS;
     VEK_STATUS status = VEK_SUCCESS;
     const auto keep = [&](uint32_t word) {
-        status =
-            VekFirstFailure(status, _VekLorvexKeepPointerWord(handle, image, word_count, word));
+        status = VekFirstFailure(status, KeepPointer(handle, {image, word_count}, word));
     };
     if (handle->MacType == VEK_MAC_V344) {
         keep(LORVEX_FREE_AREA_POINTER_V344);
@@ -248,7 +246,7 @@ VEK_STATUS _VekLorvexWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t*
     const bool takes_buffers = handle->MacType <= VEK_MAC_V345 || mode != LORVEX_FLASH_BY_FIRMWARE;
     VEK_STATUS status = VEK_SUCCESS;
     if (overwrite_port == 0) status = _VekLorvexKeepPortEepromWords(handle, image, word_count);
-    if (status == VEK_SUCCESS && takes_buffers && overwrite_shared == 0) {
+    if (status == VEK_SUCCESS && overwrite_shared == 0) {
         status = _VekLorvexKeepSharedEepromWords(handle, image, word_count);
     }
     if (status != VEK_SUCCESS) return status;

@@ -13,9 +13,6 @@ VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* im
 // Of a shadow RAM: the words that tell where this flash has its modules, and its size.
 VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
-// One such word, if the image has it and the adapter's is neither 0 nor 0xFFFF.
-VEK_STATUS _VekLorvexKeepPointerWord(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                     uint32_t word_count, uint32_t word);
 
 // Both write as many words as the adapter has, and update its checksums also after a failed write.
 VEK_STATUS _VekLorvexWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,

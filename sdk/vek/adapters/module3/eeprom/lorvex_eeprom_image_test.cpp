@@ -48,7 +48,7 @@ TEST(LorvexEepromImage, WhatBelongsToTheAdapterSurvives) {
         {kLorvexV344, "", 17, {0, 4, 5, 15, 62}},
         {kLorvexV345, "", 4, {0, 4, 5, 58, 64, 65}},
         {kLorvexV345X, "locked=0", 0, {0, 5, 58, 64, 65}},
-        {kLorvexV345A, "", 0, {}},
+        {kLorvexV345A, "", 0, {0, 5, 58, 64, 65}},
     };
     for (const auto& c : cases) {
         for (const uint8_t overwrite : {0, 1}) {

@@ -50,16 +50,11 @@ VEK_STATUS WriteModules(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t leng
     return VEK_SUCCESS;
 }
 
-// Every module that was written has changed places with the free area.
-VEK_STATUS KeepPlacesOfV345(VEK_ADAPTER_HANDLE handle, uint16_t* words, uint32_t count) {
+// Every module that was written has changed places with the free area. The writer of the shadow RAM
+// keeps the places of the others.
+VEK_STATUS KeepFreeAreaOfV345(VEK_ADAPTER_HANDLE handle, uint16_t* words) {
     for (const uint32_t word : {LORVEX_FREE_AREA_POINTER_V345, LORVEX_FREE_AREA_SIZE_V345}) {
         const VEK_STATUS status = VekReadEeprom16(handle, word, &words[word]);
-        if (status != VEK_SUCCESS) return status;
-    }
-    if (handle->MacType == VEK_MAC_V345) return VEK_SUCCESS;
-    // The writer of the shadow RAM keeps these too, but not on a locked embedded variant.
-    for (const uint32_t word : {LORVEX_FIRMWARE_POINTER_V345, LORVEX_OPTION_ROM_POINTER}) {
-        const VEK_STATUS status = _VekLorvexKeepPointerWord(handle, words, count, word);
         if (status != VEK_SUCCESS) return status;
     }
     return VEK_SUCCESS;
@@ -69,7 +64,7 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t le
                           uint32_t options) {
     const auto write = [&](uint16_t* words, uint32_t count) {
         if (handle->MacType >= VEK_MAC_V345) {
-            const VEK_STATUS kept = KeepPlacesOfV345(handle, words, count);
+            const VEK_STATUS kept = KeepFreeAreaOfV345(handle, words);
             if (kept != VEK_SUCCESS) return kept;
         }
         VekDebugPrint(VEK_TRACE_FLASH | VEK_TRACE_EEPROM,

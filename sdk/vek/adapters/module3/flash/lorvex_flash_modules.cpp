@@ -165,9 +165,14 @@ VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const u
         return status;
     }
     status = ExchangePointers(handle, module, target);
-    if (status == VEK_SUCCESS) status = VekUpdateAllEepromChecksums(handle);
-    if (status != VEK_SUCCESS || module != LORVEX_MODULE_PHY) return status;
-    return VekResetExternalPhyLink(handle);
+    if (status != VEK_SUCCESS) return status;
+    status = VekUpdateAllEepromChecksums(handle);
+    if (status != VEK_SUCCESS) {
+        // The flash still has the old pointers: the next update would erase the module in use.
+        (void)ExchangePointers(handle, module, target);
+        return status;
+    }
+    return module == LORVEX_MODULE_PHY ? VekResetExternalPhyLink(handle) : VEK_SUCCESS;
 }
 
 // ---- V345

@@ -161,6 +161,7 @@ TEST(LorvexFlashModules, AV344CommitsOnlyAWholeExchangeWhicheverStepFails) {
                                      LorvexModelCommittedWord(bench.Device, 62)};
         EXPECT_EQ(committed, status == VEK_SUCCESS ? std::pair(before[62], before[15])
                                                    : std::pair(before[15], before[62]));
+        EXPECT_NE(bench.Word(62), committed.first);  // the next update erases the free area
         EXPECT_EQ(bench.Flash((before[15] & 0x7FFF) * 0x1000, 0x100), old);
         EXPECT_TRUE(bench.HoldsNothing());
     });

@@ -44,7 +44,7 @@ VEK_STATUS ReadFunctionControl(VEK_ADAPTER_HANDLE handle, uint16_t* control) {
     }
     uint16_t block = 0;
     const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, LORVEX_WORD6_POINTER, &block);
-    if (status != VEK_SUCCESS) return status;
+    if (status != VEK_SUCCESS || lorvex_is_pointer_unset(block)) return status;
     return _VekLorvexReadEepromIfPresent(handle, block + WORD6_FUNCTION_CONTROL, control);
 }
 

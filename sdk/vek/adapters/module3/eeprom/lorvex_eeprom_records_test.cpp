@@ -88,9 +88,9 @@ TEST(LorvexEepromRecords, AnUnsetPointerLeadsToNoWrite) {
     BYTE_LIST address(6);
     for (const uint16_t pointer : {0x0000, 0xFFFF, 0x2000}) {
         SCOPED_TRACE(pointer);
-        bench.SetWords(6, {pointer});
+        bench.SetWords(5, {0x8008, pointer});  // the first is no word of a block
+        EXPECT_EQ(VekGetPortNumber(bench.Handle), 0u);
         EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 0, kAddress.data()), VEK_SUCCESS);
-        bench.SetWords(5, {0});
         const uint16_t port = bench.Word(9);
         bench.SetWords(9, {pointer, pointer});
         const WORD_LIST before = bench.Words();

@@ -1,5 +1,6 @@
 #include "module3/flash/lorvex_flash.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "adapter.h"
@@ -439,9 +440,11 @@ VEK_STATUS _VekLorvexEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekLorvexEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length) {
-    // A sector behind the part's end is one at its start, where the shadow RAM lies.
+    // A sector behind the part's end is one at its start, where the shadow RAM lies. One that the
+    // engine cannot name would end the erase half-way.
+    constexpr uint32_t kReach = (LAST_SECTOR + 1) * LORVEX_SECTOR_SIZE;
     if (offset % LORVEX_SECTOR_SIZE != 0 ||
-        !RangeFits(offset, length, handle->Flash.FlashDeviceSize)) {
+        !RangeFits(offset, length, std::min(handle->Flash.FlashDeviceSize, kReach))) {
         return VEK_INVALID_PARAMETER;
     }
     const uint32_t first = offset / LORVEX_SECTOR_SIZE;

@@ -180,6 +180,13 @@ TEST(LorvexFlash, TheEngineErasesWholeSectorsInsideThePart) {
     EXPECT_TRUE(bench.Flash() == BYTE_LIST(1024 * KB, 0xFF));
 }
 
+TEST(LorvexFlash, NothingIsErasedForARegionThatRunsOutOfTheEnginesReach) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344, "flash=4096");
+    FillFlash(bench);
+    EXPECT_EQ(VekEraseFlashRegion(bench.Handle, 0x1F'F000, 0x2000), VEK_INVALID_PARAMETER);
+    EXPECT_TRUE(bench.Flash() == BYTE_LIST(4096 * KB, 0));
+}
+
 TEST(LorvexFlash, ABusyEngineEndsInATimeOut) {
     LORVEX_STORAGE_BENCH bench(kLorvexV344);
     ModelForceBits(bench.Device, FLA, FLA_BUSY, FLA_BUSY);

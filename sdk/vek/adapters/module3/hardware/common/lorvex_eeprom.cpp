@@ -311,11 +311,12 @@ lorvex_status lorvex_write_eeprom_buffer_bit_bang_generic(lorvex_hw* hw, uint16_
     lorvex_status status = CheckRun(hw, offset, count);
     if (status != LORVEX_SUCCESS) return status;
 
-    // The pattern may only land on words that are written afterwards. Without a page size the run
-    // goes word by word.
-    const uint32_t probe = (offset + kLargestPageWords - 1) / kLargestPageWords * kLargestPageWords;
-    if (hw->eeprom.word_page_size == 0 && count > kLargestPageWords &&
-        probe + kLargestPageWords <= uint32_t{offset} + count) {
+    // The pattern may only land on words that are written afterwards. It takes the last of them: if
+    // the run then fails, the header at the EEPROM's start is still whole. Without a page size the
+    // run goes word by word.
+    const uint32_t last_block = (offset + count) / kLargestPageWords - 1;
+    const uint32_t probe = last_block * kLargestPageWords;
+    if (hw->eeprom.word_page_size == 0 && count > kLargestPageWords && probe >= offset) {
         (void)lorvex_detect_eeprom_page_size_generic(hw, probe);
     }
     for (uint32_t done = 0; status == LORVEX_SUCCESS && done < count; done += kChunkWords) {

@@ -86,6 +86,16 @@ TEST(LorvexEeprom, GoesWordByWordWhenThePageSizeIsNotLearnt) {
     }
 }
 
+TEST(LorvexEeprom, TheHeaderIsWholeWhenThePartIsLostAfterTheProbe) {
+    LORVEX_GENERIC_BENCH bench("words=512");
+    const WORDS before = bench.Words();
+    LorvexModelFailNvmStep(bench.Device, 5);  // the lines are refused to the run itself
+    EXPECT_EQ(lorvex_write_eeprom_buffer(bench.Hw, 0, 512, before.data()), LORVEX_FAIL_EEPROM);
+    EXPECT_EQ(bench.Hw->eeprom.word_page_size, 32);
+    const WORDS after = bench.Words();
+    EXPECT_TRUE(std::equal(&before[0], &before[384], &after[0]));
+}
+
 TEST(LorvexEeprom, TheWordRegistersReachTheShadowRam) {
     LORVEX_GENERIC_BENCH bench("device=0x7100");
     const WORDS expected = With(bench.Words(), 0x7FE, {0x1234, 0xFEDC});

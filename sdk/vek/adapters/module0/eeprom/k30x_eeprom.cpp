@@ -52,8 +52,9 @@ void FixFlashWordsOfK364(VEK_ADAPTER_HANDLE handle) {
     VEK_FLASH_INFO flash = {};
     (void)VekGetFlashInformation(handle, &flash);
     if (VekGetEepromInfoStructure(handle)->Kind != VEK_EEPROM_KIND_SHADOW_RAM) return;
-    // Without a known part the opcode would become 0, with which no commit erases any more.
-    if (flash.PartApplied) {
+    // Without a known part, or for one that has only blocks, the opcode would become 0, with which
+    // no commit erases any more.
+    if (flash.PartApplied && flash.SmallSectorEraseOpcode != 0) {
         FixField(handle, NVM_SECTOR_ERASE_WORD, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode,
                  "  Fixing word 11h, was incorrect sector erase opcode.\n");
     }

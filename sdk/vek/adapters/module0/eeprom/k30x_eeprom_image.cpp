@@ -49,20 +49,24 @@ void BlankAlternatesOfBank(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t 
     for (uint32_t word = first; word < end; ++word) image[word] = NVM_ERASED_WORD;
 }
 
-// Without a known part the image's own opcodes are the better guess.
+// Without a known part the image's own opcodes are the better guess, and so is its sector erase for
+// a part that has only blocks.
 void FitFlashWords(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count) {
     (void)VekK30xMapAndIdFlash(handle);
     const VEK_FLASH_INFO& flash = handle->Flash;
     if (!flash.PartApplied) return;
     const bool is_k364 = handle->MacType == K30X_K364;
-    if (word_count > NVM_SECTOR_ERASE_WORD) {
+    if (word_count > NVM_SECTOR_ERASE_WORD && flash.SmallSectorEraseOpcode != 0) {
         uint16_t& word = image[NVM_SECTOR_ERASE_WORD];
         word = PutBits(word, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode);
     }
     if (word_count > NVM_FLASH_WORD) {
         uint16_t& word = image[NVM_FLASH_WORD];
+        const uint16_t sector_size = flash.SmallSectorSize != 0
+                                         ? flash.SmallSectorSize == FLASH_LARGE_SECTOR
+                                         : GetBits(word, NVM_FLASH_LARGE_SECTORS);
         word = NVM_FLASH_SIGNATURE | (word & FLASH_WORD_KEPT_BITS);
-        word = PutBits(word, NVM_FLASH_LARGE_SECTORS, flash.SmallSectorSize == FLASH_LARGE_SECTOR);
+        word = PutBits(word, NVM_FLASH_LARGE_SECTORS, sector_size);
         if (is_k364) word |= NVM_FLASH_LOADS_OPCODES | NVM_FLASH_OPTION;
     }
     const uint32_t size = flash.FlashDeviceSize / kLeastFlashBytes;

@@ -68,6 +68,29 @@ TEST(K30xEepromImage, GetsTheWordsOfTheFlashThatHoldsIt) {
     EXPECT_EQ(bench.Words(0x4A, 1)[0], 0xC700);
 }
 
+// With another one the next update of the NVM would erase nothing.
+TEST(K30xEepromImage, KeepsTheSectorEraseOfAFlashThatNamesNone) {
+    const struct {
+        const char* settings;
+        uint16_t chip_erase;
+    } cases[] = {
+        {"nvm=flash flash_id=0x202011", 0xC700},    // has only blocks
+        {"nvm=flash flash_access=hidden", 0xC700},  // taken for a part with another sector erase
+        {"nvm=flash flash_access=hidden", 0x6200},  // taken for one that has only blocks
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        K30X_STORAGE_BENCH bench(K30X_K364, c.settings, false);
+        bench.SetWord(0x4A, c.chip_erase);
+        MachineRestart();
+        bench.OpenAndDetect();
+        const NVM_WORDS before = bench.Words(0x11, 2);
+        NVM_WORDS image = bench.Words(0, 0x4B);
+        ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x4B, 0, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.Words(0x11, 2), before);
+    }
+}
+
 TEST(K30xEepromImage, UnlocksTheSizeWord) {
     K30X_STORAGE_BENCH bench(K30X_K361, "words=1024", false);
     bench.SetWord(0x12, 0x5000);

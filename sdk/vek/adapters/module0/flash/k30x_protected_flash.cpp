@@ -77,9 +77,7 @@ static_assert(std::size(kTestImage) == 80);
 constexpr VEK_DEBUG_MASK TRACE_ENTRY = VEK_TRACE_ENTRY | VEK_TRACE_INIT;
 
 // 0: no row has the opcode.
-uint16_t PartByOpcode(VEK_ADAPTER_HANDLE handle, BIT_FIELD field,
-                      std::span<const PART_OF_OPCODE> rows) {
-    const uint32_t opcode = GetBits(StorageRegister(handle, K30X_FLOP), field);
+uint16_t PartByOpcode(uint32_t opcode, std::span<const PART_OF_OPCODE> rows) {
     for (const PART_OF_OPCODE& row : rows) {
         if (row.Opcode == opcode) return row.Id;
     }
@@ -92,14 +90,27 @@ VEK_STATUS Apply(VEK_ADAPTER_HANDLE handle, uint16_t* id, uint32_t size) {
     return _VekApplyFlashPartInfo(handle, part, size);
 }
 
+// Several makers' parts share a chip erase, so the row may have another sector erase than the one
+// by which the NVM is updated. Stored in the NVM, that would be the end of its updates.
+void TakeSectorEraseOfNvm(VEK_FLASH_INFO& flash, uint32_t opcodes) {
+    const bool readable = opcodes != UINT32_MAX;
+    flash.SmallSectorEraseOpcode = readable ? GetBits(opcodes, FLOP_SECTOR_ERASE) : 0;
+    if (!readable || flash.SmallSectorSize == 0) return;
+    flash.SmallSectorSize =
+        GetBits(opcodes, FLOP_LARGE_SECTORS) ? FLASH_LARGE_SECTOR : FLASH_SMALL_SECTOR;
+}
+
 VEK_STATUS _VekK30xGetConfiguredSkarrowFlashIdAndSize(VEK_ADAPTER_HANDLE handle, uint32_t* size,
                                                       uint16_t* id) {
     VekDebugPrint(TRACE_ENTRY,
                   "Entering _VekK30xGetConfiguredSkarrowFlashIdAndSize - reading and setting flash "
                   "ID and size from the NVM\n");
     *size = kLeastBytes << GetBits(StorageRegister(handle, DOVRA_EECD), EECD_SIZE_CODE);
-    *id = PartByOpcode(handle, FLOP_CHIP_ERASE, kByChipErase);
-    return Apply(handle, id, *size);
+    const uint32_t opcodes = StorageRegister(handle, K30X_FLOP);
+    *id = PartByOpcode(GetBits(opcodes, FLOP_CHIP_ERASE), kByChipErase);
+    const VEK_STATUS status = Apply(handle, id, *size);
+    TakeSectorEraseOfNvm(handle->Flash, opcodes);
+    return status;
 }
 
 VEK_STATUS _VekK30xFillAndCommitShadowRam(VEK_ADAPTER_HANDLE handle, const CANDIDATE& part) {
@@ -163,7 +174,8 @@ VEK_STATUS _VekK30xGetSkarrowFlashIdAndSize(VEK_ADAPTER_HANDLE handle, uint32_t*
 // Without a match the outputs stay as they are.
 VEK_STATUS _VekK30xGetSharedFlashIdFromFlop(VEK_ADAPTER_HANDLE handle, uint32_t* size,
                                             uint16_t* id) {
-    const uint16_t found = PartByOpcode(handle, FLOP_SECTOR_ERASE, kSharedBySectorErase);
+    const uint32_t opcodes = StorageRegister(handle, K30X_FLOP);
+    const uint16_t found = PartByOpcode(GetBits(opcodes, FLOP_SECTOR_ERASE), kSharedBySectorErase);
     if (found == 0) return VEK_FLASH_ID_UNKNOWN;
     *id = found;
     *size = kSharedBytes;

@@ -299,6 +299,25 @@ TEST(K461Update, AfterAnyFailedStepAWholeFirmwareRuns) {
     EXPECT_GT(reported, 30u);
 }
 
+// Else the next update could write into that one's end.
+TEST(K461Update, TheFlashKnowsTheSizeOfTheFirmwareThatRuns) {
+    for (const bool in_image : {false, true}) {
+        K461_BENCH bench("flash=65536");
+        FLASH_BYTES firmware = Firmware(3);
+        FLASH_BYTES image = Image(2, 3);
+        SetImageWord(image, 0x12, 0x8000);  // the image has no valid shadow RAM
+        EXPECT_EQ(in_image ? bench.Write(image)
+                           : VekUpdateFlashModule(bench.Handle, 15, firmware.data(), 0x3000),
+                  in_image ? VEK_FLASH_IMAGE_BAD : VEK_SUCCESS);
+        bench.Close();
+        MachineRestart();
+        bench.OpenAndDetect();
+        EXPECT_EQ(bench.Running(), firmware);
+        EXPECT_EQ(bench.Pointers(),
+                  in_image ? (NVM_WORDS{0x8005, 0x8002, 3}) : (NVM_WORDS{0x8004, 0x8004, 3}));
+    }
+}
+
 TEST(K461Verify, NamesTheFirstDifferenceAndLeavesOutTheAdaptersOwnWords) {
     K461_BENCH bench;
     DovraModelSetShadowWord(bench.Device, 0x2F, 0x100);

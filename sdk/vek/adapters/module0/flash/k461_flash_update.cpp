@@ -1,6 +1,7 @@
 #include "module0/flash/k461_flash_update.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "module0/eeprom/k30x_nvm_identity.h"
 #include "module0/eeprom/k30x_storage.h"
@@ -32,6 +33,11 @@ constexpr uint32_t FIRMWARE = VEK_FLASH_MODULE_FIRMWARE;
 struct MODULE {
     uint8_t* Data = nullptr;
     uint32_t Size = 0;
+};
+
+struct FIRMWARE_CHANGE {
+    std::optional<uint32_t> FreeArea = {};  // where it moves; else it stays
+    bool Activated = false;  // the controller has taken a new firmware, whatever fails after that
 };
 
 void Trace(const char* text) { VekDebugPrint(VEK_TRACE_FLASH, "%s", text); }
@@ -106,8 +112,31 @@ VEK_STATUS Authenticate(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
+VEK_STATUS SetAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
+    const uint32_t sectors = (size + K461_SECTOR_BYTES - 1) / K461_SECTOR_BYTES;
+    return Traced(VekWriteEeprom16(handle, K461_FREE_AREA_SIZE_WORD, sectors),
+                  "Writing new FPA size failed.\n");
+}
+
+VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size) {
+    VekDebugPrint(VEK_TRACE_FLASH, "New FPA pointer: %x\n", offset);
+    const VEK_STATUS status =
+        Traced(VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, K461OffsetToPointer(offset)),
+               "Writing FPA pointer failed.\n");
+    return VekFirstFailure(status, SetAreaSize(handle, size));
+}
+
+// The size is the running firmware's too. If it were too small, the next update could write into
+// that one's end.
+VEK_STATUS DescribeAreas(VEK_ADAPTER_HANDLE handle, const FIRMWARE_CHANGE& change, uint32_t size) {
+    if (change.FreeArea) return MoveFreeArea(handle, *change.FreeArea, size);
+    uint32_t described = 0;
+    const VEK_STATUS status = _VekK461GetFlashModuleSize(handle, FIRMWARE, &described);
+    return status == VEK_SUCCESS && described >= size ? status : SetAreaSize(handle, size);
+}
+
 VEK_STATUS UpgradeFirmware(VEK_ADAPTER_HANDLE handle, uint32_t free_area, const MODULE& firmware,
-                           bool* activated) {
+                           FIRMWARE_CHANGE* change) {
     Trace("Upgrading EMP Image - redirecting writes to 1st free area\n");
     VEK_STATUS status = CheckControllerIsReady(handle);
     if (status != VEK_SUCCESS) return status;
@@ -120,21 +149,22 @@ VEK_STATUS UpgradeFirmware(VEK_ADAPTER_HANDLE handle, uint32_t free_area, const 
     status = WriteRegion(handle, FIRMWARE, free_area, firmware);
     if (status == VEK_SUCCESS) status = Authenticate(handle);
     if (status != VEK_SUCCESS) return status;
-    *activated = true;
+    change->Activated = true;
+    const VEK_STATUS described = DescribeAreas(handle, *change, firmware.Size);
 
     Trace("Reverting MAC Address\n");
     status = VekWriteMacAddressToEeprom(handle, K30X_ADDRESS_OWN, address);
-    return status != VEK_SUCCESS ? status : VekUpdateAllEepromChecksums(handle);
+    if (status == VEK_SUCCESS) status = VekUpdateAllEepromChecksums(handle);  // commits all that
+    return VekFirstFailure(described, status);
 }
 
-// *activated becomes true when the controller has taken a new firmware, whatever fails after that.
 VEK_STATUS _VekK461WriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
-                                    const MODULE& content, bool* activated) {
+                                    const MODULE& content, FIRMWARE_CHANGE* change) {
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     if (content.Data == nullptr || content.Size == 0) {
         Trace("Flash module not supported.\n");
     } else if (module == FIRMWARE) {
-        status = UpgradeFirmware(handle, offset, content, activated);
+        status = UpgradeFirmware(handle, offset, content, change);
     } else {
         status = WriteRegion(handle, module, offset, content);
     }
@@ -143,17 +173,17 @@ VEK_STATUS _VekK461WriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, 
 }
 
 VEK_STATUS WriteWholeModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const MODULE& content,
-                            bool* activated) {
+                            FIRMWARE_CHANGE* change) {
     uint32_t offset = 0;
     const VEK_STATUS status = _VekK461GetFlashModuleOffset(
         handle, module == FIRMWARE ? K461_MODULE_FREE_AREA : module, &offset);
     if (status != VEK_SUCCESS) return Traced(status, "Could not get flash module offset.\n");
-    return VekTraceFailure(_VekK461WriteFlashModule(handle, module, offset, content, activated),
+    return VekTraceFailure(_VekK461WriteFlashModule(handle, module, offset, content, change),
                            VEK_TRACE_FLASH, "Error writing module %d.\n", module);
 }
 
 VEK_STATUS PatchModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
-                       const MODULE& patch, bool* activated) {
+                       const MODULE& patch, FIRMWARE_CHANGE* change) {
     uint32_t size = 0;
     const VEK_STATUS status = _VekK461GetFlashModuleSize(handle, module, &size);
     if (status != VEK_SUCCESS) return Traced(status, "Error reading module size.\n");
@@ -170,19 +200,19 @@ VEK_STATUS PatchModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offs
             return VekTraceFailure(read, VEK_TRACE_FLASH, "Error reading module %d.\n", module);
         }
         std::copy_n(patch.Data, patch.Size, whole + offset);
-        return WriteWholeModule(handle, module, {whole, total}, activated);
+        return WriteWholeModule(handle, module, {whole, total}, change);
     });
 }
 
 VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
-                        const MODULE& content, bool* activated) {
+                        const MODULE& content, FIRMWARE_CHANGE* change) {
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     if (!_VekK461IsFlashModuleSupported(handle, module)) {
         Trace("Error: Flash module not supported.\n");
     } else if (offset == 0) {
-        status = WriteWholeModule(handle, module, content, activated);
+        status = WriteWholeModule(handle, module, content, change);
     } else {
-        status = PatchModule(handle, module, offset, content, activated);
+        status = PatchModule(handle, module, offset, content, change);
     }
     return VekTraceFailure(status, VEK_TRACE_FLASH,
                            "Error: _VekK461UpdateFlashModule returned %x\n", status);
@@ -277,16 +307,6 @@ VEK_STATUS ChoosePlaces(VEK_ADAPTER_HANDLE handle, const MODULE& image, const MO
     return CheckRoom(handle, places->Firmware, firmware);
 }
 
-VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size) {
-    VekDebugPrint(VEK_TRACE_FLASH, "New FPA pointer: %x\n", offset);
-    const VEK_STATUS status =
-        Traced(VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, K461OffsetToPointer(offset)),
-               "Writing FPA pointer failed.\n");
-    return VekFirstFailure(
-        status, Traced(VekWriteEeprom16(handle, K461_FREE_AREA_SIZE_WORD, size / K461_SECTOR_BYTES),
-                       "Writing new FPA size failed.\n"));
-}
-
 VEK_STATUS ReplaceFirmware(VEK_ADAPTER_HANDLE handle, const PLACES& places,
                            const MODULE& firmware) {
     VekDebugPrint(VEK_TRACE_FLASH, "New FW pointer: %x\n", places.Firmware);
@@ -298,14 +318,10 @@ VEK_STATUS ReplaceFirmware(VEK_ADAPTER_HANDLE handle, const PLACES& places,
     }
     if (status != VEK_SUCCESS) return Traced(status, "New FPA pointer write failed.\n");
 
-    bool activated = false;
-    status = TraceUpdate(UpdateModule(handle, FIRMWARE, 0, firmware, &activated), FIRMWARE);
-    // The words must describe the firmware that runs, or the next update could write into it.
-    if (activated) {
-        return VekFirstFailure(status, MoveFreeArea(handle, places.FreeArea, firmware.Size));
-    }
+    FIRMWARE_CHANGE change = {.FreeArea = places.FreeArea};
+    status = TraceUpdate(UpdateModule(handle, FIRMWARE, 0, firmware, &change), FIRMWARE);
     // After a time-out the controller may still be at work on the new area.
-    if (status != VEK_FIRMWARE_AUTHENTICATION_TIMEOUT) {
+    if (!change.Activated && status != VEK_FIRMWARE_AUTHENTICATION_TIMEOUT) {
         (void)VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, old_pointer);
     }
     return status;
@@ -335,8 +351,8 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, const MODULE& image, uint32
 
 VEK_STATUS _VekK461UpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                      uint8_t* data, uint32_t length) {
-    bool activated = false;
-    return UpdateModule(handle, module, offset, {data, length}, &activated);
+    FIRMWARE_CHANGE change;
+    return UpdateModule(handle, module, offset, {data, length}, &change);
 }
 
 VEK_STATUS _VekK461WriteProtectedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,

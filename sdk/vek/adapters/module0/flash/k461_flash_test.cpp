@@ -192,6 +192,11 @@ TEST(K461Flash, NoWriteReachesTheBanksOrTheRunningFirmware) {
     FLASH_BYTES rom = data;
     EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, rom.data(), 0x2001),
               VEK_FLASH_REGION_PROTECTED);
+    const FLASH_BYTES banks = bench.Flash(0, 0x3000);
+    for (const uint32_t length : {0x80, 0x1001}) {  // it is less than a bank, or more
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 0, rom.data(), length), VEK_FLASH_IMAGE_BAD);
+        EXPECT_EQ(bench.Flash(0, 0x3000), banks);
+    }
     EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), 0x2000), VEK_SUCCESS);
     // Now both pointers name that one.
     EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, rom.data(), 8), VEK_FLASH_REGION_PROTECTED);

@@ -55,7 +55,10 @@ void Report(VEK_FLASH_PROGRESS_CALLBACK progress, uint32_t percent) {
 // A flash whose pointers name no firmware has none to lose.
 VEK_STATUS CheckTarget(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                        uint32_t length) {
-    if (module != VEK_FLASH_MODULE_SHADOW_RAM && offset < K461_OPTION_ROM_START) {
+    if (module == VEK_FLASH_MODULE_SHADOW_RAM) {
+        // Less would leave the rest of the bank blank, and more would take what lies behind it.
+        if (length != K461_BANK_BYTES) return VEK_FLASH_IMAGE_BAD;
+    } else if (offset < K461_OPTION_ROM_START) {
         return VEK_FLASH_REGION_PROTECTED;
     }
     uint32_t firmware = 0;

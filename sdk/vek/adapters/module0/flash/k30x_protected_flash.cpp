@@ -93,11 +93,16 @@ VEK_STATUS Apply(VEK_ADAPTER_HANDLE handle, uint16_t* id, uint32_t size) {
 // Several makers' parts share a chip erase, so the row may have another sector erase than the one
 // by which the NVM is updated. Stored in the NVM, that would be the end of its updates.
 void TakeSectorEraseOfNvm(VEK_FLASH_INFO& flash, uint32_t opcodes) {
-    const bool readable = opcodes != UINT32_MAX;
-    flash.SmallSectorEraseOpcode = readable ? GetBits(opcodes, FLOP_SECTOR_ERASE) : 0;
-    if (!readable || flash.SmallSectorSize == 0) return;
-    flash.SmallSectorSize =
-        GetBits(opcodes, FLOP_LARGE_SECTORS) ? FLASH_LARGE_SECTOR : FLASH_SMALL_SECTOR;
+    const uint32_t sector_erase = GetBits(opcodes, FLOP_SECTOR_ERASE);
+    if (opcodes == UINT32_MAX) {  // a read that failed: no word of the NVM is fitted to that
+        flash.SmallSectorEraseOpcode = 0;
+        flash.SmallSectorSize = 0;
+    } else if (sector_erase != 0) {
+        flash.SmallSectorEraseOpcode = sector_erase;
+        if (flash.SmallSectorSize == 0) return;
+        flash.SmallSectorSize =
+            GetBits(opcodes, FLOP_LARGE_SECTORS) ? FLASH_LARGE_SECTOR : FLASH_SMALL_SECTOR;
+    }
 }
 
 VEK_STATUS _VekK30xGetConfiguredSkarrowFlashIdAndSize(VEK_ADAPTER_HANDLE handle, uint32_t* size,

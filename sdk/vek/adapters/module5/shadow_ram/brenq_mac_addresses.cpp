@@ -88,7 +88,7 @@ void PutAddressWord(BRENQ_MAC_ADDRESS* address, uint32_t word, uint16_t value) {
 
 // An unset pointer would lead to the first words of the NVM, one of which marks it as valid.
 constexpr VEK_STATUS UnlessUnset(VEK_STATUS status, uint32_t pointer) {
-    return status == VEK_SUCCESS && pointer == 0 ? VEK_EEPROM_INDEX_BAD : status;
+    return status == VEK_SUCCESS && pointer == 0 ? VEK_NOT_SUPPORTED_IN_MODE : status;
 }
 
 VEK_STATUS ReadPointer(const BRENQ_NVM_VIEW& nvm, uint32_t word, uint16_t* pointer) {
@@ -113,6 +113,7 @@ VEK_STATUS FindAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32
 }
 
 VEK_STATUS CountEntries(const BRENQ_NVM_VIEW& nvm, uint32_t section, uint32_t* entries) {
+    if (section == 0) return VEK_EEPROM_INDEX_BAD;
     uint16_t header = 0;
     const VEK_STATUS status = nvm.Read(section - 1, &header);
     if (status == VEK_SUCCESS) *entries = GetBits(header, SECTION_HEADER_ENTRIES);
@@ -306,7 +307,7 @@ VEK_STATUS _VekBrenqFindMacAddress(const BRENQ_NVM_VIEW& nvm, uint32_t kind, uin
 
 VEK_STATUS _VekBrenqFindAddressSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry,
                                        uint32_t* start, uint32_t* entries) {
-    const VEK_STATUS status = FindAddresses(nvm, table_entry, start);
+    const VEK_STATUS status = FindSection(nvm, table_entry, start);
     return status != VEK_SUCCESS ? status : CountEntries(nvm, *start, entries);
 }
 

@@ -53,7 +53,7 @@ VEK_STATUS _VekBrenqReadMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t ki
 VEK_STATUS _VekBrenqWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                            const uint8_t* address, uint32_t index);
 
-// ---- Places
+// ---- Places. A kind of address whose pointer is 0 has none: VEK_NOT_SUPPORTED_IN_MODE.
 
 // The third word of a port's address lies apart. `third_word` may be null.
 VEK_STATUS _VekBrenqGetMacAddressLocation(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index,

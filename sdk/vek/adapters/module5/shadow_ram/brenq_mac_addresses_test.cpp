@@ -151,7 +151,7 @@ TEST(BrenqMacAddresses, AnUnsetPointerLeadsToNoWrite) {
             }
             const WORDS before = BrenqModelShadowRam(bench.Device);
             EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, c.kind, kNew.data(), 0),
-                      VEK_EEPROM_INDEX_BAD);
+                      VEK_NOT_SUPPORTED_IN_MODE);
             EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == before);
         }
     }
@@ -256,6 +256,47 @@ TEST(BrenqMacPreservation, AnotherAdaptersImageGetsEveryAddress) {
         EXPECT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
                   VEK_SUCCESS);
         EXPECT_TRUE(image == expected);
+    }
+}
+
+TEST(BrenqMacPreservation, AnAdapterWithoutSomeKindOfAddressKeepsTheOthers) {
+    constexpr VEK_STATUS kRefused = VEK_NOT_SUPPORTED_IN_MODE;
+    struct {
+        const char* what;
+        WORDS pointers;
+        uint32_t start, end;  // of the addresses
+        VEK_STATUS adapter_lacks, image_lacks, both_lack;
+    } const cases[] = {
+        {"storage", {0x28}, 0x2E1, 0x311, VEK_SUCCESS, kRefused, VEK_SUCCESS},
+        {"management", {0x217}, 0x241, 0x271, VEK_SUCCESS, kRefused, VEK_SUCCESS},
+        {"serial", {0x107, 0x108}, 0x141, 0x145, VEK_SUCCESS, kRefused, VEK_SUCCESS},
+        {"ports", {0x10B, 0x10C, 0x10D, 0x10E}, 0x146, 0x157, kRefused, kRefused, VEK_SUCCESS},
+        {"LAN", {0x218}, 0x281, 0x2C1, kRefused, kRefused, kRefused},
+    };
+    const WORDS foreign = ImageOfAdapterOnBus5("");
+    const auto check = [&](const auto& c, bool adapter_lacks, bool image_lacks, VEK_STATUS status) {
+        SCOPED_TRACE(testing::Message() << c.what << " " << adapter_lacks << image_lacks);
+        BRENQ_OPEN_BENCH bench;
+        WORDS image = foreign;
+        for (const uint16_t pointer : c.pointers) {
+            if (adapter_lacks) BrenqModelSetWord(bench.Device, pointer, 0);
+            if (image_lacks) image[pointer] = 0;
+        }
+        const WORDS before = image;
+        WORDS expected = image;
+        const WORDS own = BrenqModelShadowRam(bench.Device);
+        std::copy(&own[0x140], &own[0x200], &expected[0x140]);
+        std::copy(&own[0x240], &own[0x320], &expected[0x240]);
+        std::copy(&before[c.start], &before[c.end], &expected[c.start]);
+        EXPECT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
+                  status);
+        EXPECT_TRUE(std::equal(&image[0], &image[0x140], &before[0]));
+        EXPECT_EQ(image == expected, status == VEK_SUCCESS);
+    };
+    for (const auto& c : cases) {
+        check(c, true, false, c.adapter_lacks);
+        check(c, false, true, c.image_lacks);
+        check(c, true, true, c.both_lack);
     }
 }
 

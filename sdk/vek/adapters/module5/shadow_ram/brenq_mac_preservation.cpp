@@ -120,6 +120,12 @@ VEK_STATUS PlaceRemainingAddresses(const IMAGE& image, PORT_MOVE* move) {
     return VEK_SUCCESS;
 }
 
+bool HasPortAddresses(const IMAGE& image) {
+    BRENQ_ADDRESS_PLACE place = {};
+    return _VekBrenqFindMacAddress(image.View(), BRENQ_ADDRESS_PORT, 0, &place) !=
+           VEK_NOT_SUPPORTED_IN_MODE;
+}
+
 VEK_STATUS KeepPortAddresses(const IMAGE& image) {
     FUNCTIONS functions = {};
     for (uint32_t index = 0; index < functions.size(); ++index) {
@@ -128,10 +134,11 @@ VEK_STATUS KeepPortAddresses(const IMAGE& image) {
     }
     PORT_MOVE move = {};
     for (uint32_t port = 0; port < BRENQ_NVM_PORTS; ++port) {
-        VEK_STATUS status =
-            VekTraceFailure(VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
-                                                     move.Addresses[port].data(), port),
-                            VEK_TRACE_EEPROM, "Error: Failed to read Port MAC address.\n");
+        VEK_STATUS status = VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
+                                                     move.Addresses[port].data(), port);
+        if (status == VEK_NOT_SUPPORTED_IN_MODE && !HasPortAddresses(image)) return VEK_SUCCESS;
+        (void)VekTraceFailure(status, VEK_TRACE_EEPROM,
+                              "Error: Failed to read Port MAC address.\n");
         if (status == VEK_SUCCESS) status = FollowFirstFunction(image, functions, port, &move);
         if (status != VEK_SUCCESS) return status;
     }
@@ -235,11 +242,13 @@ VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uin
                                                   uint32_t index, uint16_t* image,
                                                   uint32_t word_count) {
     if (kind == BRENQ_ADDRESS_PORT || image == nullptr) return VEK_INVALID_PARAMETER;
-    BRENQ_ADDRESS_PLACE place = {};
-    VEK_STATUS status = _VekBrenqFindMacAddress({handle, image, word_count}, kind, index, &place);
-    if (status != VEK_SUCCESS) return status;
     BRENQ_MAC_ADDRESS address = {};
-    status = VekReadMacAddressByIndex(handle, kind, address.data(), index);
+    VEK_STATUS status = VekReadMacAddressByIndex(handle, kind, address.data(), index);
+    // An adapter may do without the other kinds, and then has none to lose.
+    if (status == VEK_NOT_SUPPORTED_IN_MODE && kind != BRENQ_ADDRESS_LAN) return VEK_SUCCESS;
+    if (status != VEK_SUCCESS) return status;
+    BRENQ_ADDRESS_PLACE place = {};
+    status = _VekBrenqFindMacAddress({handle, image, word_count}, kind, index, &place);
     if (status != VEK_SUCCESS) return status;
     status = _VekBrenqWriteMacAddressAt(handle, place, address.data(), image, word_count);
     if (status != VEK_SUCCESS || kind != BRENQ_ADDRESS_PCIE_SERIAL) return status;

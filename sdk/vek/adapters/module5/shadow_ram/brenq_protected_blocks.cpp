@@ -61,11 +61,15 @@ brenq_status find_start(const source& in, const brenq_protected_block& block, ui
 
 // A pointer of 0 is as unset as an erased one: at the start of the NVM lie its own version and
 // pointers, which a new image must bring along.
+bool is_absent(const brenq_protected_block& block, uint16_t pointer) {
+    return block.is_pointer && (pointer == 0 || pointer == kErased);
+}
+
 brenq_status is_on_device(brenq_hw* hw, const brenq_protected_block& block, bool* present) {
     uint16_t pointer = 0;
     uint32_t start = 0;
     const brenq_status status = find_start({hw, nullptr, 0}, block, &pointer, &start);
-    *present = !block.is_pointer || (pointer != 0 && pointer != kErased);
+    *present = !is_absent(block, pointer);
     return status;
 }
 
@@ -175,7 +179,7 @@ brenq_status brenq_write_protected_block(brenq_hw* hw, const brenq_protected_blo
     uint32_t start = 0;
     brenq_status status = find_start(target, *block, &pointer, &start);
     if (status != BRENQ_SUCCESS) return status;
-    if (pointer == kErased) {
+    if (is_absent(*block, pointer)) {
         brenq_trace("%s: Error. Cannot merge record %d", __func__, block->word);
         return BRENQ_BAD_CONFIGURATION;
     }

@@ -69,6 +69,7 @@ TEST(BrenqProtectedBlocks, ABlockThatCannotBeWholeIsNotTouched) {
     brenq_hw* hw = _VekBrenqHw(bench.Handle);
     WORDS image = BrenqModelShadowRam(bench.Device);
     image[0x31] = 0xFFFF;
+    image[0x37] = 0;
     const WORDS before = image;
     WORDS data(0x1'0000);
     brenq_protected_block blocks[] = {
@@ -79,7 +80,10 @@ TEST(BrenqProtectedBlocks, ABlockThatCannotBeWholeIsNotTouched) {
     EXPECT_EQ(brenq_write_protected_block(hw, blocks, image.data(), 0x4A8), -5);
     EXPECT_EQ(brenq_read_protected_block(hw, blocks, image.data(), 0x4A8), -5);
     blocks[1].data = data.data();
-    EXPECT_EQ(brenq_write_protected_block(hw, &blocks[1], image.data(), image.size()), -4);
+    for (const uint32_t unset : {0x31, 0x37}) {
+        blocks[1].word = unset;
+        EXPECT_EQ(brenq_write_protected_block(hw, &blocks[1], image.data(), image.size()), -4);
+    }
 
     BrenqModelSetWord(bench.Device, 0x4A0, 0xFFFF);
     blocks[0].size = 0;

@@ -58,7 +58,7 @@ void FixFlashWordsOfK364(VEK_ADAPTER_HANDLE handle) {
         FixField(handle, NVM_SECTOR_ERASE_WORD, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode,
                  "  Fixing word 11h, was incorrect sector erase opcode.\n");
     }
-    const uint32_t sector = flash.SmallSectorSize;
+    const uint32_t sector = flash.PartApplied ? flash.SmallSectorSize : 0;
     if (sector == FLASH_SMALL_SECTOR || sector == FLASH_LARGE_SECTOR) {
         FixField(handle, NVM_FLASH_WORD, NVM_FLASH_LARGE_SECTORS, sector == FLASH_LARGE_SECTOR,
                  "  Fixing word 12h, was incorrect sector erase size.\n");

@@ -181,6 +181,17 @@ TEST(K30xFlash, AK364WhosePartErasesOnlyBlocksIsNotErased) {
     EXPECT_EQ(bench.Words(0, 1)[0], 0x5402);
 }
 
+TEST(K30xFlash, AK364WhoseOpcodesCannotBeReadKeepsItsNvm) {
+    K30X_STORAGE_BENCH bench(K30X_K364, "nvm=flash flash_id=0x207F11", false);  // an unknown part
+    ModelForceBits(bench.Device, 0x103C, UINT32_MAX, UINT32_MAX);
+    bench.OpenAndDetect();
+    const NVM_WORDS before = bench.Words(0x10, 3);
+    (void)VekEraseFlashRegion(bench.Handle, 8192, 4096);
+    EXPECT_EQ(bench.Words(0x10, 3), before);
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(bench.Words(0x10, 3), before);
+}
+
 TEST(K30xFlash, AFailedAccessErasesNoMoreThanTheImageNeeds) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_WRITE}) {
         K30X_STORAGE_BENCH bench(K30X_K366, "flash=65536");

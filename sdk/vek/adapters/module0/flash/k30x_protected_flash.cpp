@@ -94,9 +94,8 @@ VEK_STATUS Apply(VEK_ADAPTER_HANDLE handle, uint16_t* id, uint32_t size) {
 // by which the NVM is updated. Stored in the NVM, that would be the end of its updates.
 void TakeSectorEraseOfNvm(VEK_FLASH_INFO& flash, uint32_t opcodes) {
     const uint32_t sector_erase = GetBits(opcodes, FLOP_SECTOR_ERASE);
-    if (opcodes == UINT32_MAX) {  // a read that failed: no word of the NVM is fitted to that
-        flash.SmallSectorEraseOpcode = 0;
-        flash.SmallSectorSize = 0;
+    if (opcodes == UINT32_MAX) {  // a read that failed: the row is a guess
+        flash.PartApplied = 0;
     } else if (sector_erase != 0) {
         flash.SmallSectorEraseOpcode = sector_erase;
         if (flash.SmallSectorSize == 0) return;

@@ -151,6 +151,13 @@ VEK_STATUS ExchangePointers(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t
     return status;
 }
 
+// Each commit goes to the other one.
+uint32_t ActiveBankOfV344(VEK_ADAPTER_HANDLE handle) {
+    uint32_t offset = 0;
+    (void)_VekLorvexReadFlashModuleOffset(handle, VEK_FLASH_MODULE_SHADOW_RAM, &offset);
+    return offset;
+}
+
 VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
                              uint32_t length) {
     const bool in_place = module == VEK_FLASH_MODULE_OPTION_ROM || module == LORVEX_MODULE_PHY;
@@ -166,10 +173,12 @@ VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const u
     }
     status = ExchangePointers(handle, module, target);
     if (status != VEK_SUCCESS) return status;
+    const uint32_t old_bank = ActiveBankOfV344(handle);
     status = VekUpdateAllEepromChecksums(handle);
     if (status != VEK_SUCCESS) {
-        // The flash still has the old pointers: the next update would erase the module in use.
-        (void)ExchangePointers(handle, module, target);
+        // While the flash has the old pointers, the next update would erase the module in use. The
+        // first silicon commits twice, and so may have the new ones.
+        if (ActiveBankOfV344(handle) == old_bank) (void)ExchangePointers(handle, module, target);
         return status;
     }
     return module == LORVEX_MODULE_PHY ? VekResetExternalPhyLink(handle) : VEK_SUCCESS;

@@ -6,6 +6,7 @@
 
 #include "adapter.h"
 #include "module3/flash/lorvex_storage_fixture.h"
+#include "module3/lorvex_adapter.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -148,23 +149,30 @@ TEST(LorvexFlashModules, AV344KeepsItsOldFirmwareUntilBothPointersAreExchanged) 
 }
 
 TEST(LorvexFlashModules, AV344CommitsOnlyAWholeExchangeWhicheverStepFails) {
-    LORVEX_STORAGE_BENCH bench(kLorvexV344);
-    const WORD_LIST before = bench.Words(0, 0x40);
-    const BYTE_LIST old = bench.Module(15, 0x100);
-    FailEachStep(bench.FailingNvmSteps(31, 12), [&](FAILING_STEP& step) {
-        bench.SetWords(0, before);
-        ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
-        step.Arm();
-        const VEK_STATUS status = Update(bench, 15, NewFirmware(0x100));
-        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        const std::pair committed = {LorvexModelCommittedWord(bench.Device, 15),
-                                     LorvexModelCommittedWord(bench.Device, 62)};
-        EXPECT_EQ(committed, status == VEK_SUCCESS ? std::pair(before[62], before[15])
-                                                   : std::pair(before[15], before[62]));
-        EXPECT_NE(bench.Word(62), committed.first);  // the next update erases the free area
-        EXPECT_EQ(bench.Flash((before[15] & 0x7FFF) * 0x1000, 0x100), old);
-        EXPECT_TRUE(bench.HoldsNothing());
-    });
+    for (const uint8_t revision : {1, 0}) {  // the first silicon commits twice
+        LORVEX_STORAGE_BENCH bench(kLorvexV344);
+        _VekLorvexHw(bench.Handle)->revision_id = revision;
+        const WORD_LIST before = bench.Words(0, 0x40);
+        const BYTE_LIST old = bench.Module(15, 0x100);
+        FailEachStep(bench.FailingNvmSteps(31, 12), [&](FAILING_STEP& step) {
+            bench.SetWords(0, before);
+            ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            step.Arm();
+            const VEK_STATUS status = Update(bench, 15, NewFirmware(0x100));
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            const std::pair committed = {LorvexModelCommittedWord(bench.Device, 15),
+                                         LorvexModelCommittedWord(bench.Device, 62)};
+            if (status == VEK_SUCCESS || committed.first != before[15]) {
+                EXPECT_EQ(committed, std::pair(before[62], before[15]));
+                EXPECT_TRUE(status == VEK_SUCCESS || revision == 0);
+            } else {
+                EXPECT_EQ(committed, std::pair(before[15], before[62]));
+            }
+            EXPECT_NE(bench.Word(62), committed.first);  // the next update erases the free area
+            EXPECT_EQ(bench.Flash((before[15] & 0x7FFF) * 0x1000, 0x100), old);
+            EXPECT_TRUE(bench.HoldsNothing());
+        });
+    }
 }
 
 TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {

@@ -128,6 +128,18 @@ TEST(OtherFamilies, TheListOfAFirst10GbEAdapterWritesTheRegisterThatItShows) {
     EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xAEEF);
 }
 
+TEST(OtherFamilies, ARowWithoutADeviceDoesNotChangeThatOfTheNextRow) {
+    V12X_BENCH bench;
+    VIEWER_CONSOLE console;
+    auto& optics = V12xModelOptics(bench.Device).Registers;
+    optics[MachinePhyPlace(3, 0x8123)] = 0xBEEF;
+    const ROF_REGISTER_ENTRY rows[] = {{0x8123, 0, 0, 0, ROF_REGISTER_PHY, "a"},
+                                       {0x8123, 3, 0, 0, ROF_REGISTER_PHY, "b"}};
+    console.Press(Edit("7") + kEsc);
+    EXPECT_EQ(RofShowRegisterTable(bench.Handle, rows, 2, nullptr, ""), VEK_SUCCESS);
+    EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xBEEF);
+}
+
 TEST(OtherFamilies, TheListOfA1GbEAdapterFollowsToThePageThatIsSelected) {
     struct {
         VEK_MAC_TYPE index;

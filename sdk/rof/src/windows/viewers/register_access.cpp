@@ -12,10 +12,9 @@ bool IsByMediaType(VEK_ADAPTER_HANDLE adapter) {
 }
 
 // The adapter refuses a device that it does not have, and would go on with the one selected before.
-// That is what page 0 stands for, with which a list begins.
-VEK_STATUS SelectDevice(VEK_ADAPTER_HANDLE adapter, uint32_t page) {
-    const VEK_STATUS status = VekSetMediaType(adapter, page);
-    return page == 0 ? VEK_SUCCESS : status;
+VEK_STATUS SelectDevice(const ROF_REGISTER_TARGET& target) {
+    const VEK_STATUS status = VekSetMediaType(target.Adapter, target.Page);
+    return target.Page == 0 && target.KeepsDeviceOn0 ? VEK_SUCCESS : status;
 }
 
 uint8_t I2CAddress() { return static_cast<uint8_t>(RofRegisterSelectors().I2CAddress); }
@@ -39,21 +38,21 @@ VEK_STATUS WriteConfig(const ROF_REGISTER_TARGET& target, uint32_t value) {
 }
 
 VEK_STATUS ReadWord(const ROF_REGISTER_TARGET& target, uint16_t* word) {
-    const auto& [adapter, kind, offset, page] = target;
+    const auto& [adapter, kind, offset, page, keeps_device] = target;
     if (kind == ROF_REGISTER_EEPROM) return VekReadEeprom16(adapter, offset, word);
     if (kind == ROF_REGISTER_I2C) {
         return VekReadI2CCombined(adapter, static_cast<uint16_t>(offset), word, I2CAddress());
     }
     if (!IsByMediaType(adapter)) return VekReadPhyRegister16Ex(adapter, page, offset, word);
-    const VEK_STATUS status = SelectDevice(adapter, page);
+    const VEK_STATUS status = SelectDevice(target);
     return status == VEK_SUCCESS ? VekReadPhyRegister16(adapter, offset, word) : status;
 }
 
 // As RofWriteRegister.
 bool WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
-    const auto& [adapter, kind, offset, page] = target;
+    const auto& [adapter, kind, offset, page, keeps_device] = target;
     if (IsByMediaType(adapter)) {
-        if (SelectDevice(adapter, page) == VEK_SUCCESS) {
+        if (SelectDevice(target) == VEK_SUCCESS) {
             (void)VekWritePhyRegister16(adapter, offset, value);
         }
         return false;
@@ -79,7 +78,9 @@ ROF_REGISTER_TARGET RofTargetOfRow(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTE
     return {.Adapter = adapter,
             .Kind = mixed ? row.Kind : kind,
             .Offset = row.Offset + selectors.OffsetBase,
-            .Page = mixed || kind == ROF_REGISTER_MVRX ? row.Page : selectors.PhyPage};
+            .Page = mixed || kind == ROF_REGISTER_MVRX ? row.Page : selectors.PhyPage,
+            // A list begins with page 0. In a table, another row may have selected the device.
+            .KeepsDeviceOn0 = !mixed};
 }
 
 uint32_t RofRegisterBits(ROF_REGISTER_KIND kind) {

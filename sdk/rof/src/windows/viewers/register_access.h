@@ -14,7 +14,8 @@ struct ROF_REGISTER_TARGET {
     VEK_ADAPTER_HANDLE Adapter;
     ROF_REGISTER_KIND Kind;
     uint32_t Offset;
-    uint32_t Page;  // PHY page, analog page or sideband port
+    uint32_t Page;                // PHY page, analog page or sideband port
+    bool KeepsDeviceOn0 = false;  // page 0 stands for the PHY device selected before
 };
 
 // The register of a row that is taken as `kind`, at the offset base.

@@ -29,7 +29,8 @@ TEST(RegisterEditors, SelectTheDeviceOfAFirst10GbEAdapter) {
     VIEWER_CONSOLE console;
     console.Then([&] { EXPECT_EQ(console.Text(2, 3, 19), "     Device ID 0001"); });
     console.Press(Edit("0003") + kDown + Edit("0100") + kUp + Edit("beef") + FunctionKey(5));
-    console.Then([&] { EXPECT_TRUE(console.Shows("Register Value BEEF")); }).Press(Edit("0001"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("Register Value BEEF")); }).Press(Edit("0000"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("Register Value 0000")); }).Press(Edit("0001"));
     console.Then([&] { EXPECT_TRUE(console.Shows("Register Value 0000")); }).Press(kEsc);
     EXPECT_EQ(RofEditPhyRegister(bench.Handle, nullptr), VEK_SUCCESS);
 }

@@ -134,6 +134,7 @@ VEK_STATUS TestInsertion(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
                             : EXPECTED_CHECKSUM{};
             (void)SendOnCurrentQueue(adapter, parameters, packet, length);
             if (received.PollCurrentQueue(adapter, parameters, stop) == TULM_PACKET_NOT_RECEIVED) {
+                if (IsStopped(stop)) return VEK_SUCCESS;
                 return FailTest(TULM_PACKET_VALIDATION_FAILED,
                                 "No packet received in TX checksum offload test.\n");
             }
@@ -172,6 +173,7 @@ VEK_STATUS TestVerdicts(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parame
                                  TULM_SEND_END_OF_PACKET | (corrupted ? SEND_KEEP_CHECKSUM : 0));
         bool good = false;
         status = CallSlot(adapter, &SLOTS::CheckReceiveChecksumOffload, parameters, stop, &good);
+        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(stop)) return VEK_SUCCESS;
         if (const char* complaint = ComplaintAbout(status, good, corrupted)) {
             VekDebugPrint(VEK_TRACE_ERROR, "%s", complaint);
             return _TulmMakeStatus(VekFirstFailure(status, TULM_PACKET_VALIDATION_FAILED));
@@ -221,6 +223,7 @@ VEK_STATUS ExchangeProtectedPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
         _TulmDumpPacket(packet, length);
         (void)SendOnCurrentQueue(adapter, parameters, packet, length);
         if (received.PollCurrentQueue(adapter, parameters, stop) == TULM_PACKET_NOT_RECEIVED) {
+            if (IsStopped(stop)) return VEK_SUCCESS;
             return FailTest(TULM_PACKET_VALIDATION_FAILED,
                             "No packet received in Linksec offload test.\n");
         }

@@ -106,6 +106,7 @@ VEK_STATUS SendToTuples(FILTER_TEST& test, VEK_FIVE_TUPLE_CONFIGURATION* configu
         if (SendTo(test, queue, packet) != VEK_SUCCESS)
             return _TulmMakeStatus(TULM_TRANSMIT_FAILURE);
         const VEK_STATUS status = ReceiveOn(test, queue, received);
+        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(test.Stop)) break;
         if (status == TULM_PACKET_NOT_RECEIVED)
             return FailTest(status, "No packet received in 5 Tuple offload test.\n");
         if (status != VEK_SUCCESS) result = status;
@@ -167,6 +168,7 @@ VEK_STATUS SendToFlows(FILTER_TEST& test, VEK_FLOW_FILTER_CONFIGURATION* configu
             generated ? configuration->GeneratedQueue : configuration->Filters[filter].Queue;
         if (SendTo(test, queue, packet) != VEK_SUCCESS) return VEK_NOT_ENOUGH_SPACE;
         const VEK_STATUS status = ReceiveOn(test, queue, received);
+        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(test.Stop)) break;
         if (status == TULM_PACKET_NOT_RECEIVED) return ReportMissing(test, i, received);
         if (status != VEK_SUCCESS) return status;
     }

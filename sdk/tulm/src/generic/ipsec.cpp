@@ -115,6 +115,7 @@ VEK_STATUS TestPacket(IPSEC_TEST& test, uint32_t number) {
     (void)SendOnCurrentQueue(adapter, test.Parameters, test.Packet, length);
     if (received.PollCurrentQueue(adapter, test.Parameters, test.Stop) ==
         TULM_PACKET_NOT_RECEIVED) {
+        if (IsStopped(test.Stop)) return VEK_SUCCESS;
         return FailTest(TULM_PACKET_VALIDATION_FAILED,
                         "No packet received in Ipsec offload test.\n");
     }
@@ -150,6 +151,7 @@ VEK_STATUS ReceiveSegments(IPSEC_TEST& test, uint32_t length, uint32_t count) {
     for (uint32_t done = 0; !IsStopped(test.Stop);) {
         if (received.PollCurrentQueue(adapter, test.Parameters, test.Stop) ==
             TULM_PACKET_NOT_RECEIVED) {
+            if (IsStopped(test.Stop)) return VEK_SUCCESS;
             return FailTest(TULM_PACKET_VALIDATION_FAILED,
                             "No packet received in TX checksum offload test.\n");
         }

@@ -17,6 +17,7 @@
 #include "machine/models/lorvex/lorvex_model.h"
 #include "machine/models/lorvex/memory_model.h"
 #include "machine/models/lorvex/traffic_model.h"
+#include "machine/parts/wire.h"
 #include "testing/trace_fixture.h"
 #include "tulm/feature_entries.h"
 #include "vek/device.h"
@@ -59,6 +60,7 @@ constexpr FEATURE_TEST kTests[] = {
     {"RxChecksum", "brenq", TULM_TEST_RX_CHECKSUM_OFFLOAD, 30'000},
     {"Rss", "brenq", TULM_TEST_RSS, 512},
     {"RxFilters", "brenq", TULM_TEST_RX_FILTERS, 0},
+    {"RxFiltersOfK369", "dovra device=0x45C0", TULM_TEST_RX_FILTERS, 0},  // has five
     {"SctpTx", "brenq", TULM_TEST_SCTP_TX_CRC, 100},
     {"SctpRx", "brenq", TULM_TEST_SCTP_RX_CRC, 200},
     {"NvgreFiltering", "brenq", TULM_TEST_NVGRE_FILTERING, 500},
@@ -191,6 +193,33 @@ TEST(OffloadsAndFilters, AnAdapterThatSendsNothingFailsEachTest) {
     FEATURE_BENCH bench;
     BrenqModelHoldTransmit(bench.Device, true);
     for (const auto& c : cases) EXPECT_EQ(bench.Run(c.Test), c.Status) << c.Test;
+}
+
+TEST(OffloadsAndFilters, AStopWhileAFrameIsMissingIsNoFailure) {
+    // Progress is called in the wait for a frame that should arrive on queue 0.
+    constexpr struct {
+        uint32_t Test, FrameToQueue0 = 1;
+    } kCases[] = {{TULM_TEST_TX_CHECKSUM_OFFLOAD},
+                  {TULM_TEST_RX_CHECKSUM_OFFLOAD},
+                  {TULM_TEST_LINKSEC},
+                  {TULM_TEST_RSS, 13},
+                  {TULM_TEST_SCTP_TX_CRC},
+                  {TULM_TEST_SCTP_RX_CRC},
+                  {TULM_TEST_TIME_SYNC},
+                  {TULM_TEST_WAKE_UP_FILTERS},
+                  {TULM_TEST_IPSEC},
+                  {TULM_TEST_FIVE_TUPLE_FILTERS},
+                  {TULM_TEST_STRANDEL_FILTERS, 128},
+                  {TULM_TEST_FCOE}};
+    FEATURE_BENCH bench("lorvex");
+    for (const auto [test, frame] : kCases) {
+        SCOPED_TRACE(TulmGetTestName(test));
+        (void)TulmClearAdapterStatistics(bench.Adapter);
+        MachineDropFrame(bench.Device, frame);
+        bench.StopWhen([&, frame] { return bench.Sent() >= frame; });
+        EXPECT_EQ(bench.Run(test), VEK_SUCCESS);
+        EXPECT_EQ(bench.Sent(), frame);
+    }
 }
 
 TEST(OffloadsAndFilters, NoTestPassesWithoutItsBuffers) {

@@ -68,6 +68,7 @@ VEK_STATUS TestPacket(const RSS_TEST& test, uint32_t number, uint8_t* packet,
 
     if (received.Poll(test.Adapter, test.Parameters, queue, test.Stop) ==
         TULM_PACKET_NOT_RECEIVED) {
+        if (IsStopped(test.Stop)) return VEK_SUCCESS;
         const VEK_STATUS status = Reject("No packet received in RSS offload test.");
         TraceStrayPacket(test, row.ExpectedHash, received);
         return status;

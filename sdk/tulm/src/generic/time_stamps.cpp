@@ -20,6 +20,7 @@ VEK_STATUS ExchangeStampedFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
         if (status != VEK_SUCCESS)
             return FailTest(status, "Timesync Error, packet did not transmit.\n");
         status = received.PollCurrentQueue(adapter, parameters, stop);
+        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(stop)) break;
         if (status == TULM_PACKET_NOT_RECEIVED)
             return FailTest(status, "Packet was not received TimeSync test.\n");
         if (status != VEK_SUCCESS)

@@ -145,6 +145,7 @@ VEK_STATUS ExpectOnQueue(const TUNNEL_TEST& test, const BUILT_FRAME& frame, uint
     if (status == VEK_SUCCESS)
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Packet received in queue %d\n", queue);
     if (status != TULM_PACKET_NOT_RECEIVED) return status;
+    if (IsStopped(test.Stop)) return VEK_SUCCESS;
 
     VekDebugPrint(TULM_TRACE_TEST_ERROR, "No packet received in %s filtering test.\n",
                   test.Tunnel.Name);
@@ -253,6 +254,7 @@ VEK_STATUS ExchangeOffloadedFrames(const TUNNEL_TEST& test, bool inserted, uint8
 
         status = received.PollCurrentQueue(test.Adapter, test.Parameters, test.Stop);
         if (status == TULM_PACKET_NOT_RECEIVED) {
+            if (IsStopped(test.Stop)) return VEK_SUCCESS;
             return VekTraceFailure(status, TULM_TRACE_TEST_ERROR,
                                    "No packet received in %s offload test.\n", test.Tunnel.Name);
         }

@@ -64,7 +64,7 @@ void DeliverJoined(FUNCTION& function, uint32_t queue, std::span<const uint8_t> 
 // Whether the frame is kept, to be joined with others of its flow.
 bool Coalesce(FUNCTION& function, uint32_t queue, const ARRIVAL& arrival, const REPORT& report);
 
-// ---- fcoe.cpp
+// ---- broken_offload.cpp
 
 bool Works(FUNCTION& function, LORVEX_MODEL_OFFLOAD offload);
 

@@ -1,4 +1,4 @@
-// The receive queue of an FCoE frame, chosen by its exchange; the offload that a test has broken.
+// The receive queue of an FCoE frame, chosen by its exchange.
 #include "machine/models/lorvex/data_path.h"
 
 namespace lorvex_model {
@@ -18,10 +18,6 @@ constexpr uint32_t SENT_BY_RESPONDER = 0x80'0000;
 constexpr uint32_t ORIGINATORS_EXCHANGE = 30;
 constexpr uint32_t RESPONDERS_EXCHANGE = 32;
 constexpr uint32_t HEADERS_END = 38;
-
-struct BROKEN {
-    LORVEX_MODEL_OFFLOAD Offload = LORVEX_MODEL_OFFLOAD::NONE;
-};
 
 uint32_t EntriesOf(const FUNCTION& function) { return TypeOf(function) >= 6 ? 64 : 8; }
 
@@ -48,16 +44,6 @@ bool Create(FUNCTION& function) {
 
 }  // namespace
 
-bool Works(FUNCTION& function, LORVEX_MODEL_OFFLOAD offload) {
-    return function.State.Of<BROKEN>().Offload != offload;
-}
-
 extern const TOPIC kFcoeTopic = {.Create = Create};
 
 }  // namespace lorvex_model
-
-using namespace lorvex_model;
-
-void LorvexModelBreakOffload(MACHINE_DEVICE* device, LORVEX_MODEL_OFFLOAD offload) {
-    ENTRY(device).Function.State.Of<BROKEN>().Offload = offload;
-}

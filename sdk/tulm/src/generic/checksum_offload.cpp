@@ -134,9 +134,8 @@ VEK_STATUS TestInsertion(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
                             : EXPECTED_CHECKSUM{};
             (void)SendOnCurrentQueue(adapter, parameters, packet, length);
             if (received.PollCurrentQueue(adapter, parameters, stop) == TULM_PACKET_NOT_RECEIVED) {
-                if (IsStopped(stop)) return VEK_SUCCESS;
-                return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                                "No packet received in TX checksum offload test.\n");
+                return FailUnlessStopped(stop, TULM_PACKET_VALIDATION_FAILED,
+                                         "No packet received in TX checksum offload test.\n");
             }
             const VEK_STATUS status = CheckInsertedChecksum(received, expected);
             if (status != VEK_SUCCESS) return status;
@@ -223,9 +222,8 @@ VEK_STATUS ExchangeProtectedPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
         _TulmDumpPacket(packet, length);
         (void)SendOnCurrentQueue(adapter, parameters, packet, length);
         if (received.PollCurrentQueue(adapter, parameters, stop) == TULM_PACKET_NOT_RECEIVED) {
-            if (IsStopped(stop)) return VEK_SUCCESS;
-            return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                            "No packet received in Linksec offload test.\n");
+            return FailUnlessStopped(stop, TULM_PACKET_VALIDATION_FAILED,
+                                     "No packet received in Linksec offload test.\n");
         }
         if ((received.Flags & RECEIVED_THROUGH_LINKSEC) == 0)
             return FailLinkSec(received, VEK_TRACE_DIAGNOSTICS, "LinkSec offload failure.\n");

@@ -45,11 +45,11 @@ VEK_STATUS TestFrame(FCOE_EXCHANGE& exchange, uint8_t type, uint32_t queue, bool
     if (status == VEK_SUCCESS) {
         return exchange.CheckCrc("\n_TulmGenericTestFcoeTxRxFeatures: Fcoe Crc does not match.\n");
     }
-    if (IsStopped(exchange.Stop)) return VEK_SUCCESS;
-    return FailTest(status,
-                    "_TulmGenericTestFcoeTxRxFeatures: No packet received in FCoE Rx Filter Test.\n"
-                    " FCoE Redirector did not forward to correct queue, or packet went to wrong "
-                    "queue.\n");
+    return FailUnlessStopped(
+        exchange.Stop, status,
+        "_TulmGenericTestFcoeTxRxFeatures: No packet received in FCoE Rx Filter Test.\n"
+        " FCoE Redirector did not forward to correct queue, or packet went to wrong "
+        "queue.\n");
 }
 
 VEK_STATUS TestMode(FCOE_EXCHANGE& exchange, bool legacy) {

@@ -115,9 +115,8 @@ VEK_STATUS TestPacket(IPSEC_TEST& test, uint32_t number) {
     (void)SendOnCurrentQueue(adapter, test.Parameters, test.Packet, length);
     if (received.PollCurrentQueue(adapter, test.Parameters, test.Stop) ==
         TULM_PACKET_NOT_RECEIVED) {
-        if (IsStopped(test.Stop)) return VEK_SUCCESS;
-        return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                        "No packet received in Ipsec offload test.\n");
+        return FailUnlessStopped(test.Stop, TULM_PACKET_VALIDATION_FAILED,
+                                 "No packet received in Ipsec offload test.\n");
     }
     _TulmDumpPacket(received.Bytes, received.Length);
     if ((received.Flags & RECEIVED_THROUGH_IPSEC) == 0) {
@@ -151,9 +150,8 @@ VEK_STATUS ReceiveSegments(IPSEC_TEST& test, uint32_t length, uint32_t count) {
     for (uint32_t done = 0; !IsStopped(test.Stop);) {
         if (received.PollCurrentQueue(adapter, test.Parameters, test.Stop) ==
             TULM_PACKET_NOT_RECEIVED) {
-            if (IsStopped(test.Stop)) return VEK_SUCCESS;
-            return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                            "No packet received in TX checksum offload test.\n");
+            return FailUnlessStopped(test.Stop, TULM_PACKET_VALIDATION_FAILED,
+                                     "No packet received in TX checksum offload test.\n");
         }
         if ((received.Flags & RECEIVED_THROUGH_IPSEC) == 0)
             return Fail(received, "IpSec offload  along with TSo failure.\n");

@@ -86,3 +86,9 @@ inline VEK_STATUS FailTest(VEK_STATUS status, const char* text) {
     VekDebugPrint(TULM_TRACE_TEST_ERROR, "%s", text);
     return _TulmMakeStatus(status);
 }
+
+// The same, but a packet that is still missing when the caller stops the test is no failure.
+inline VEK_STATUS FailUnlessStopped(const TULM_STOP_WORD* stop, VEK_STATUS status,
+                                    const char* text) {
+    return IsStopped(stop) ? VEK_SUCCESS : FailTest(status, text);
+}

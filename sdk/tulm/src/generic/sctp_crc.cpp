@@ -86,9 +86,8 @@ VEK_STATUS TestPacket(SCTP_TEST& test, bool damaged) {
     (void)SendOnCurrentQueue(adapter, test.Parameters, packet, length);
     _TulmDumpPacket(packet, length);
     if (!ReceiveOwnPacket(test)) {
-        if (IsStopped(test.Stop)) return VEK_SUCCESS;
-        return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                        "No packet received in SCTP Tx checksum offload test.\n");
+        return FailUnlessStopped(test.Stop, TULM_PACKET_VALIDATION_FAILED,
+                                 "No packet received in SCTP Tx checksum offload test.\n");
     }
     return CallSlot(adapter, &SLOTS::CheckSctpCrcOffload, test.Descriptor, crc, test.Received.Bytes,
                     damaged);

@@ -20,9 +20,8 @@ VEK_STATUS ExchangeStampedFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
         if (status != VEK_SUCCESS)
             return FailTest(status, "Timesync Error, packet did not transmit.\n");
         status = received.PollCurrentQueue(adapter, parameters, stop);
-        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(stop)) break;
         if (status == TULM_PACKET_NOT_RECEIVED)
-            return FailTest(status, "Packet was not received TimeSync test.\n");
+            return FailUnlessStopped(stop, status, "Packet was not received TimeSync test.\n");
         if (status != VEK_SUCCESS)
             return FailTest(status, "Packet validation error TimeSync test.\n");
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TimeSync Test successfully received packet.\n");

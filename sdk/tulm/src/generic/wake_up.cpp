@@ -55,9 +55,9 @@ VEK_STATUS TestFrames(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* paramete
         if (status != VEK_SUCCESS)
             return FailTest(status, "TulmTestWakeUpFilters: Error, packet did not transmit.\n");
         status = received.PollCurrentQueue(adapter, parameters, stop);
-        if (status == TULM_PACKET_NOT_RECEIVED && IsStopped(stop)) break;
         if (status == TULM_PACKET_NOT_RECEIVED)
-            return FailTest(status, "TulmTestWakeUpFilters: Packet was not received.\n");
+            return FailUnlessStopped(stop, status,
+                                     "TulmTestWakeUpFilters: Packet was not received.\n");
         if (status != VEK_SUCCESS)
             return FailTest(status, "TulmTestWakeUpFilters: Packet validation error.\n");
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS,

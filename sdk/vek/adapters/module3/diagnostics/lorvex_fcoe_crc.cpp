@@ -12,9 +12,8 @@ VEK_STATUS TestFrame(FCOE_EXCHANGE& exchange, uint8_t type) {
     const uint32_t queue = VekGetCurrentRxQueue(exchange.Adapter->VekHandle);
     if (exchange.Receive(queue, true) == VEK_SUCCESS)
         return exchange.CheckCrc("\nFcoe Crc does not match.\n");
-    if (IsStopped(exchange.Stop)) return VEK_SUCCESS;
-    return FailTest(TULM_PACKET_VALIDATION_FAILED,
-                    "\nNo packet received in FCoE Tx checksum offload test.\n");
+    return FailUnlessStopped(exchange.Stop, TULM_PACKET_VALIDATION_FAILED,
+                             "\nNo packet received in FCoE Tx checksum offload test.\n");
 }
 
 VEK_STATUS TestFrames(FCOE_EXCHANGE exchange) {

@@ -61,8 +61,8 @@ VEK_STATUS SendNfsOrOther(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* para
         _TulmBuildTestPacket(adapter, parameters, adapter->MacAddress, 0, nullptr, packet);
     (void)SendOnCurrentQueue(adapter, parameters, packet, length);
     if (!ReceiveOwnFrame(adapter, parameters, stop, received)) {
-        if (IsStopped(stop)) return VEK_SUCCESS;
-        return FailTest(TULM_PACKET_VALIDATION_FAILED, "No packet received in NFS test.\n");
+        return FailUnlessStopped(stop, TULM_PACKET_VALIDATION_FAILED,
+                                 "No packet received in NFS test.\n");
     }
     if (((received.Descriptor[0] & TYPE_NFS) != 0) != nfs) {
         return FailTest(TULM_PACKET_VALIDATION_FAILED,

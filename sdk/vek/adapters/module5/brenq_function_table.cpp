@@ -1,8 +1,6 @@
 #include "module5/brenq_function_table.h"
 
 #include "adapter.h"
-#include "module3/phy/lorvex_aquantia.h"
-#include "module3/phy/lorvex_cortina.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_life_cycle.h"
 #include "module5/brenq_register_access.h"
@@ -49,6 +47,8 @@
 #include "module5/virtual/brenq_vf_mailbox.h"
 #include "module5/virtual/brenq_virtual_function.h"
 #include "pci/pci_services.h"
+#include "phy/aquantia.h"
+#include "phy/cortina.h"
 #include "registers/register_paths.h"
 #include "storage/flash_generic.h"
 #include "traffic/transmit_buffers.h"

@@ -1,9 +1,9 @@
 #include "module5/phy/brenq_aquantia.h"
 
 #include "adapter.h"
-#include "module3/phy/lorvex_aquantia.h"
 #include "module5/brenq_adapter.h"
 #include "module5/phy/brenq_phy.h"
+#include "phy/aquantia.h"
 #include "vek/external_phy.h"
 
 namespace {

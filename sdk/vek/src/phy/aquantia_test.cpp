@@ -1,4 +1,4 @@
-#include "module3/phy/lorvex_aquantia.h"
+#include "phy/aquantia.h"
 
 #include <gtest/gtest.h>
 

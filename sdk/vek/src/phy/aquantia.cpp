@@ -1,7 +1,7 @@
-#include "module3/phy/lorvex_aquantia.h"
+#include "phy/aquantia.h"
 
 #include "adapter.h"
-#include "module3/phy/lorvex_external_phy.h"
+#include "phy/external_phy.h"
 #include "vek/registers.h"
 
 namespace {

@@ -1,5 +1,4 @@
-// The serial flash of an Aquantia PHY, through the PHY's NVR interface in MDIO device 30. It uses
-// only public operations, so the 40 GbE family calls it too.
+// The serial flash of an Aquantia PHY, through the PHY's NVR interface in MDIO device 30.
 // An operation takes PHY flash ownership unless its caller holds it. Taking it stops the PHY's
 // processor and giving it back restarts it, which costs 300 ms and the link.
 #pragma once

@@ -1,9 +1,9 @@
-#include "module3/phy/lorvex_cortina.h"
+#include "phy/cortina.h"
 
 #include <algorithm>
 
 #include "adapter.h"
-#include "module3/phy/lorvex_external_phy.h"
+#include "phy/external_phy.h"
 #include "vek/registers.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "module3/phy/lorvex_cortina.h"
+#include "phy/cortina.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "module3/phy/lorvex_external_phy.h"
+#include "phy/external_phy.h"
 
 #include "adapter.h"
 

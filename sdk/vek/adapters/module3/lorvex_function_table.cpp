@@ -44,13 +44,11 @@
 #include "vek/pci.h"
 #include "vek/pci_ids.h"
 
-// Where a slot is named twice, the later line is the exception to the earlier one.
-void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
-    VEK_ADAPTER_FUNCTION_TABLE* table = &handle->Table;
-    const VEK_MAC_TYPE type = handle->MacType;
-    const uint16_t device = handle->Ids.DeviceId;
+namespace {
 
-    // ---- Life cycle
+using TABLE = VEK_ADAPTER_FUNCTION_TABLE;
+
+void FillLifeCycle(TABLE* table, uint16_t device) {
     table->FillFunctionTable = _VekLorvexFillFunctionTable;
     table->InitializeAdapter = _VekLorvexInitializeAdapter;
     table->ReleaseAdapter = _VekLorvexReleaseAdapter;
@@ -60,8 +58,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     if (_VekLorvexIsVfDeviceId(device)) table->ResetAdapter = _VekLorvexVfResetAdapter;
     table->ResetPhy = _VekLorvexResetPhy;
     table->SetInterrupts = _VekLorvexSetInterrupts;
+}
 
-    // ---- Registers
+void FillRegisters(TABLE* table, VEK_MAC_TYPE type, VEK_INIT_FLAGS flags) {
     table->SetRegisterAccessMethod = _VekLorvexSetRegisterAccessMethod;
     table->GetRegisterBaseAddress = _VekLorvexGetRegisterBaseAddress;
     table->GetIoBaseAddress = _VekLorvexGetIoBaseAddress;
@@ -85,8 +84,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->WriteMacRegister32 = _VekWriteMacRegister32ThroughConfig;
         table->TestCsrAccessViaPciIo = _VekLorvexTestCsrAccessViaPciIo;
     }
+}
 
-    // ---- PHY, I2C, analog core and sideband
+void FillPhy(TABLE* table, VEK_MAC_TYPE type) {
     table->GetPhyType = _VekLorvexGetPhyType;
     table->GetPhyAddress = _VekLorvexGetPhyAddress;
     table->SetPhyAddress = _VekLorvexSetPhyAddress;
@@ -108,8 +108,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->ReadSbMvrxRegister = _VekLorvexReadSbMvrxRegister;
         table->WriteSbMvrxRegister = _VekLorvexWriteSbMvrxRegister;
     }
+}
 
-    // ---- Link
+void FillLink(TABLE* table, VEK_MAC_TYPE type) {
     table->ResetLink = VekLorvexResetLink;
     table->GetLinkState = VekLorvexGetLinkState;
     table->HasLinkStatusChanged = _VekLorvexIsLinkStateChanged;
@@ -128,8 +129,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->SetLinkMode = _VekLorvexSetLinkMode;
         table->GetSupportedLinkMode = _VekLorvexGetSupportedLinkMode;
     }
+}
 
-    // ---- Identification, statistics and health
+void FillIdentity(TABLE* table) {
     table->ReadAdapterMacAddress = _VekLorvexReadAdapterMacAddress;
     table->ReadPbaNumber = _VekLorvexReadPbaNumber;
     table->ReadPbaString = _VekLorvexReadPbaString;
@@ -139,6 +141,11 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->WriteReceiveAddress = _VekLorvexWriteReceiveAddress;
     table->SetAdapterConfiguration = _VekLorvexSetAdapterConfiguration;
     table->InitializeCapabilities = _VekLorvexSetAdapterCapabilities;
+}
+
+void FillStatisticsAndHealth(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    const VEK_MAC_TYPE type = handle->MacType;
+    const uint16_t device = handle->Ids.DeviceId;
     table->ClearAdapterStatistics = _VekLorvexClearAdapterStatistics;
     table->GetAdapterStatistics = _VekLorvexGetAdapterStatistics;
     if (type == VEK_MAC_V128 && handle->Ids.RevisionId != 0) {
@@ -158,15 +165,17 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     if (device == VEK_DEVICE_V345X_T1 || device == VEK_DEVICE_V345A_T1) {
         table->CheckOverheating = _VekV345EmTCheckOverheating;
     }
+}
 
-    // ---- RSS and traffic classes
+void FillTrafficClasses(TABLE* table, VEK_MAC_TYPE type) {
     table->GetRssHwSpecs = _VekLorvexGetRssHwSpecs;
     table->SetupRss = _VekLorvexSetupRss;
     table->ReadRetaEntry = _VekLorvexReadRetaEntry;
     table->SetFifoSize = type == VEK_MAC_V128 ? _VekV128SetFifoSize : _VekLorvexSetFifoSize;
     table->SetQueueRate = _VekLorvexSetQueueRate;
+}
 
-    // ---- Rings, transmitting and receiving
+void FillRings(TABLE* table) {
     table->AllocateTransmitResources = _VekLorvexAllocateTransmitResources;
     table->AllocateTxBlastResources = _VekLorvexAllocateTxBlastResources;
     table->AllocateReceiveResources = _VekLorvexAllocateReceiveResources;
@@ -184,6 +193,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->GetCurrentRxQueue = _VekLorvexGetCurrentRxQueue;
     table->GetTransmitDescriptorCount = _VekLorvexGetTransmitDescriptorCount;
     table->GetReceiveDescriptorCount = _VekLorvexGetReceiveDescriptorCount;
+}
+
+void FillQueues(TABLE* table) {
     table->SetTransmitUnit = _VekLorvexSetTransmitUnit;
     table->SetReceiveUnit = _VekLorvexSetReceiveUnit;
     table->DisableRxQueue = _VekLorvexDisableRxQueue;
@@ -197,6 +209,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->SetResourceCalculationMethod = _VekLorvexSetResourceCalculationMethod;
     table->GetSupportedResourceCalculationMethods =
         _VekLorvexGetSupportedResourceCalculationMethods;
+}
+
+void FillPackets(TABLE* table) {
     table->TransmitData = _VekLorvexTransmitData;
     table->TransmitDataAndConfirm = _VekLorvexTransmitDataAndConfirm;
     table->TransmitDataAndDescriptorOnQueueAndConfirm =
@@ -211,6 +226,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->ReadPacketBufferInfo = _VekLorvexReadPacketBufferInfo;
     table->TransmitPackets = _VekLorvexTransmitPackets;
     table->AssignTransmitBuffers = _VekLorvexAssignTransmitBuffers;
+}
+
+void FillReceiveSettings(TABLE* table) {
     table->SetChecksumOffload = _VekLorvexSetChecksumOffload;
     table->SetQuvixMode = _VekLorvexSetQuvixMode;
     table->GetQueueLimits = _VekLorvexGetQueueLimits;
@@ -220,26 +238,28 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->SetStoreBadPacket = _VekLorvexSetStoreBadPacket;
     table->WriteReceiveAddressEntry = _VekLorvexWriteReceiveAddressEntry;
     table->ReadReceiveAddress = _VekLorvexReadReceiveAddress;
+}
+
+void FillQueueState(TABLE* table, VEK_MAC_TYPE type) {
     table->GetAdapterStatisticsEx = _VekLorvexGetAdapterStatisticsEx;
     table->GetHwStatFailures = _VekLorvexGetHwStatFailures;
     table->ResetQueueState =
         type == VEK_MAC_V128 ? _VekV128ResetQueueState : _VekLorvexResetQueueState;
     table->GetTransmitResourceCountOnQueue = _VekGetTransmitResourceCountOnQueue;
+}
 
-    // ---- The first generation's revision 0
-    if (type == VEK_MAC_V128 && handle->Ids.RevisionId == 0) {
-        table->TransmitDataAndConfirm = _VekLorvexV128Rev0TransmitDataAndConfirm;
-        table->TransmitDataAndDescriptorOnQueue =
-            _VekLorvexV128Rev0TransmitDataAndDescriptorOnQueue;
-        table->GetTransmitDescriptorCountOnQueue = _VekLorvexV128Rev0TransmitDescriptorCountOnQueue;
-        table->LoadPackets = _VekLorvexV128Rev0LoadPackets;
-        table->TransmitPackets = _VekLorvexV128Rev0TransmitPackets;
-        table->ReceiveDataAndDescriptorOnQueue = _VekLorvexV128Rev0ReceiveDataAndDescriptorOnQueue;
-        table->GetReceiveResourceCountOnQueue = _VekLorvexV128Rev0GetReceiveResourceCountOnQueue;
-        table->SetQuvixMode = _VekLorvexV128Rev0SetQuvixMode;
-    }
+void FillV128Rev0(TABLE* table) {
+    table->TransmitDataAndConfirm = _VekLorvexV128Rev0TransmitDataAndConfirm;
+    table->TransmitDataAndDescriptorOnQueue = _VekLorvexV128Rev0TransmitDataAndDescriptorOnQueue;
+    table->GetTransmitDescriptorCountOnQueue = _VekLorvexV128Rev0TransmitDescriptorCountOnQueue;
+    table->LoadPackets = _VekLorvexV128Rev0LoadPackets;
+    table->TransmitPackets = _VekLorvexV128Rev0TransmitPackets;
+    table->ReceiveDataAndDescriptorOnQueue = _VekLorvexV128Rev0ReceiveDataAndDescriptorOnQueue;
+    table->GetReceiveResourceCountOnQueue = _VekLorvexV128Rev0GetReceiveResourceCountOnQueue;
+    table->SetQuvixMode = _VekLorvexV128Rev0SetQuvixMode;
+}
 
-    // ---- Packet buffers, filters, security, time stamps and wake-up
+void FillPacketBuffer(TABLE* table, VEK_MAC_TYPE type) {
     table->GetMaxFrameSize = _VekLorvexGetMaxFrameSize;
     table->GetPacketBufferSize = _VekLorvexGetPacketBufferSize;
     table->GetPacketBufferRange = _VekLorvexGetPacketBufferRange;
@@ -253,6 +273,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->WritePacketBufferMemory = _VekV128WritePacketBufferMemory;
         table->ReadPacketBufferDword = _VekV128ReadPacketBufferDword;
     }
+}
+
+void FillFeatures(TABLE* table, VEK_MAC_TYPE type) {
     table->GetFilterCapability = _VekLorvexGetFilterCapability;
     table->SetupBcnFilter = _VekLorvexSetupBcnFilter;
     table->FindReceiveAddress = _VekLorvexFindReceiveAddress;
@@ -278,17 +301,17 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->SetNoSnoop = _VekLorvexSetNoSnoop;
     }
     if (type >= VEK_MAC_V345) table->SetVxlanUdpPort = _VekLorvexSetFcoeMode;
+}
 
-    // ---- Virtual functions
-    if (type >= VEK_MAC_V129) {
-        table->GetNumOfSupportedVfs = _VekLorvexGetNumOfSupportedVfs;
-        table->EnableVirtualDevices = _VekLorvexEnableVirtualDevices;
-        table->GetVirtualDeviceInfo = _VekLorvexGetVirtualDeviceInfo;
-        table->WriteMailbox = _VekLorvexWriteMailbox;
-        table->ReadMailbox = _VekLorvexReadMailbox;
-    }
+void FillVirtualFunctions(TABLE* table) {
+    table->GetNumOfSupportedVfs = _VekLorvexGetNumOfSupportedVfs;
+    table->EnableVirtualDevices = _VekLorvexEnableVirtualDevices;
+    table->GetVirtualDeviceInfo = _VekLorvexGetVirtualDeviceInfo;
+    table->WriteMailbox = _VekLorvexWriteMailbox;
+    table->ReadMailbox = _VekLorvexReadMailbox;
+}
 
-    // ---- EEPROM and MAC addresses
+void FillEeprom(TABLE* table, VEK_MAC_TYPE type) {
     table->GetEepromSize = _VekLorvexGetEepromSize;
     table->ReadEeprom16 = _VekLorvexReadEeprom16;
     table->ReadEepromBuffer16 = _VekLorvexReadEepromBuffer16;
@@ -303,12 +326,18 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->UpdateEepromSizeWord = _VekLorvexUpdateEepromSizeWord;
         table->VerifyEepromSizeWord = _VekLorvexVerifyEepromSizeWord;
     }
+}
+
+void FillEepromImages(TABLE* table) {
     table->WriteEepromImage = _VekLorvexWriteEepromImage;
     table->WriteSharedEepromImage = _VekLorvexWriteSharedEepromImage;
     table->WriteEepromImageToBuffer = _VekLorvexWriteEepromImageToBuffer;
     table->WriteEepromImageKeepConfig = VekLorvexWriteEepromImageKeepConfig;
     table->VerifyOrUpdateManageabilityChecksums = _VekLorvexVerifyOrUpdateManageabilityChecksums;
     table->GetManageabilityChecksumType = _VekLorvexGetManageabilityChecksumType;
+}
+
+void FillNvmRecords(VEK_ADAPTER_HANDLE handle, TABLE* table) {
     table->ReadMacAddressFromNvm = _VekLorvexReadMacAddressFromNvm;
     table->WriteMacAddressToEeprom = _VekLorvexWriteMacAddressToEeprom;
     table->ReadMacAddressByIndex = _VekLorvexReadMacAddressByKind;
@@ -320,8 +349,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     handle->Extension->GetNvmImageParameter = _VekLorvexGetNvmImageParameter;
     table->VerifyNvm = VekGenericVerifyNvm;
     table->VerifyNvmModule = _VekGenericVerifyNvmModule;
+}
 
-    // ---- Flash
+void FillFlash(TABLE* table) {
     table->MapFlash = _VekLorvexMapFlash;
     table->GetFlashSize = _VekLorvexGetFlashSize;
     table->GetFlashId = _VekLorvexGetFlashId;
@@ -338,6 +368,10 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
     table->WriteFlashImageEx = _VekGenericWriteFlashImageEx;
     table->WriteFlashRegion = _VekGenericWriteFlashRegion;
     table->VerifyFlash = _VekGenericVerifyFlash;
+}
+
+void FillFlashAccess(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    const VEK_MAC_TYPE type = handle->MacType;
     if (type < VEK_MAC_V344) {
         table->ReadFlash32 = _VekMemReadFlash32;
         table->ReadFlash16 = _VekMemReadFlash16;
@@ -363,6 +397,9 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->WriteFlash16 = _VekSerialFlashWrite16;
         table->WriteFlash8 = _VekSerialFlashWrite8;
     }
+}
+
+void FillFlashModules(TABLE* table, VEK_MAC_TYPE type) {
     if (type == VEK_MAC_V344) {
         table->EraseFlashImage = _VekLorvexEraseFlashImage;
         table->EraseFlashRegion = _VekLorvexEraseFlashRegion;
@@ -386,11 +423,14 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->GetFirmwareVersionString = _VekV345GetFirmwareVersionString;
         table->GetModuleFromComboImage = _VekV345GetModuleFromComboImage;
     }
+}
+
+void FillExternalPhy(VEK_ADAPTER_HANDLE handle, TABLE* table) {
+    const VEK_MAC_TYPE type = handle->MacType;
+    const uint16_t device = handle->Ids.DeviceId;
     if (type == VEK_MAC_V344 || type == VEK_MAC_V345) {
         table->ResetExternalPhyLink = _VekLorvexResetExternalPhyLink;
     }
-
-    // ---- External PHYs
     if (device == VEK_DEVICE_V345X_T1 || device == VEK_DEVICE_V345A_T1) {
         handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_FLASH;
         table->GetExternalPhyFirmwareVersion = _VekAquantiaGetExternalPhyFirmwareVersion;
@@ -429,14 +469,49 @@ void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags
         table->ReadPhyRegister16 = _VekCortinaReadMdioPhyRegister16;
         table->WritePhyRegister16 = _VekCortinaWriteMdioPhyRegister16;
     }
+}
 
-    // ---- Bypass
+void FillBypass(TABLE* table) {
+    table->SetBypassField = _VekLorvexSetBypassField;
+    table->GetBypassField = _VekLorvexGetBypassField;
+    table->SetBypassWatchdogTimeout = _VekLorvexSetBypassWatchdogTimeout;
+    table->SetBypassWatchdog = _VekLorvexSetBypassWatchdog;
+    table->GetBypassWatchdog = _VekLorvexGetBypassWatchdog;
+    table->ClearBypassLog = _VekLorvexClearBypassLog;
+}
+
+}  // namespace
+
+// Where a slot is named twice, the later line is the exception to the earlier one, so the order of
+// the calls matters.
+void _VekLorvexFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
+    TABLE* table = &handle->Table;
+    const VEK_MAC_TYPE type = handle->MacType;
+    const uint16_t device = handle->Ids.DeviceId;
+    FillLifeCycle(table, device);
+    FillRegisters(table, type, flags);
+    FillPhy(table, type);
+    FillLink(table, type);
+    FillIdentity(table);
+    FillStatisticsAndHealth(handle, table);
+    FillTrafficClasses(table, type);
+    FillRings(table);
+    FillQueues(table);
+    FillPackets(table);
+    FillReceiveSettings(table);
+    FillQueueState(table, type);
+    if (type == VEK_MAC_V128 && handle->Ids.RevisionId == 0) FillV128Rev0(table);
+    FillPacketBuffer(table, type);
+    FillFeatures(table, type);
+    if (type >= VEK_MAC_V129) FillVirtualFunctions(table);
+    FillEeprom(table, type);
+    FillEepromImages(table);
+    FillNvmRecords(handle, table);
+    FillFlash(table);
+    FillFlashAccess(handle, table);
+    FillFlashModules(table, type);
+    FillExternalPhy(handle, table);
     if (_VekLorvexIsBypassDevice(device) && PciFunction(handle->Location.Slot) == 0) {
-        table->SetBypassField = _VekLorvexSetBypassField;
-        table->GetBypassField = _VekLorvexGetBypassField;
-        table->SetBypassWatchdogTimeout = _VekLorvexSetBypassWatchdogTimeout;
-        table->SetBypassWatchdog = _VekLorvexSetBypassWatchdog;
-        table->GetBypassWatchdog = _VekLorvexGetBypassWatchdog;
-        table->ClearBypassLog = _VekLorvexClearBypassLog;
+        FillBypass(table);
     }
 }

@@ -174,7 +174,11 @@ TEST(CortinaPhy, ALostAccessIsReportedOrTheImageIsLoaded) {
         const bool written = bench.Write(image) == VEK_SUCCESS;
         step.Disarm();
         EXPECT_EQ(bench.Eeprom.Reloads, written);
-        EXPECT_TRUE(!written || (bench.Stored(3) == image && bench.Eeprom.EndMark == 0xD232));
+        if (written) {
+            EXPECT_EQ(bench.Stored(3), image);
+            EXPECT_EQ(bench.Eeprom.Updating, 0);
+            EXPECT_EQ(bench.Eeprom.EndMark, 0xD232);
+        }
         EXPECT_TRUE(bench.HoldsNothing());
     });
 }

@@ -152,6 +152,7 @@ TEST(LorvexFlashImages, AV345TakesAnImageAndStaysItself) {
         const uint16_t address = bench.Word(bench.Word(9) + 1);
         BYTE_LIST image = NewImage(bench, c.Modules);
         if (c.Options != 0) image[bench.Place(5) + kMark] = 0xFC;
+        image[bench.Place(58) + 0x184]--;  // the first byte behind its key
         EXPECT_EQ(Verify(bench, image), VEK_FLASH_IMAGE_BAD);
         EXPECT_EQ(Write(bench, image, c.Options), VEK_SUCCESS);
         EXPECT_EQ(RecordedProgress(), c.Progress);

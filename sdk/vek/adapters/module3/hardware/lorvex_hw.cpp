@@ -27,68 +27,38 @@ constexpr lorvex_mac_regs kV128Registers = {
     .i2c_control = 0x28,
 };
 
-constexpr lorvex_mac_regs kV344Registers = {
-    .eec = 0x10010,
-    .flash_access = 0x1001C,
-    .spare_register = 0x10200,
-    .flash_setup = 0x10210,
-    .port_swap = 0x10150,
-    .software_semaphore = 0x10140,
-    .firmware_sync = 0x10160,
-    .firmware_status = 0x10148,
-    .spare_masks = {0x2, 0x4, 0x8, 0x2000000, 0x4000000, 0x8000000},
-    .spare_registers = {0x11088, 0x1108C},
-    .i2c_clock_in = 0x1,
-    .i2c_clock_out = 0x2,
-    .i2c_data_in = 0x4,
-    .i2c_data_out = 0x8,
-    .i2c_data_enable = 0,
-    .i2c_bit_bang_enable = 0,
-    .i2c_clock_enable = 0,
-    .i2c_control = 0x28,
-};
+constexpr lorvex_mac_regs kV344Registers = [] {
+    lorvex_mac_regs regs = kV128Registers;
+    regs.spare_masks = {0x2, 0x4, 0x8, 0x2000000, 0x4000000, 0x8000000};
+    return regs;
+}();
 
-constexpr lorvex_mac_regs kV345Registers = {
-    .eec = 0x10010,
-    .flash_access = 0x1001C,
-    .spare_register = 0x10200,
-    .flash_setup = 0x10210,
-    .port_swap = 0x10150,
-    .software_semaphore = 0x10140,
-    .firmware_sync = 0x10160,
-    .firmware_status = 0x10148,
-    .spare_masks = {0x2, 0x4, 0x8, 0x2000000, 0x4000000, 0x8000000},
-    .spare_registers = {0x11508, 0x11510},
-    .i2c_clock_in = 0x4000,
-    .i2c_clock_out = 0x200,
-    .i2c_data_in = 0x1000,
-    .i2c_data_out = 0x400,
-    .i2c_data_enable = 0x800,
-    .i2c_bit_bang_enable = 0x100,
-    .i2c_clock_enable = 0x2000,
-    .i2c_control = 0x15F5C,
-};
+constexpr lorvex_mac_regs kV345Registers = [] {
+    lorvex_mac_regs regs = kV344Registers;
+    regs.spare_registers = {0x11508, 0x11510};
+    regs.i2c_clock_in = 0x4000;
+    regs.i2c_clock_out = 0x200;
+    regs.i2c_data_in = 0x1000;
+    regs.i2c_data_out = 0x400;
+    regs.i2c_data_enable = 0x800;
+    regs.i2c_bit_bang_enable = 0x100;
+    regs.i2c_clock_enable = 0x2000;
+    regs.i2c_control = 0x15F5C;
+    return regs;
+}();
 
-constexpr lorvex_mac_regs kV345aRegisters = {
-    .eec = 0x15FF8,
-    .flash_access = 0x15F68,
-    .spare_register = 0x15F64,
-    .flash_setup = 0x15F6C,
-    .port_swap = 0x15FEC,
-    .software_semaphore = 0x15F70,
-    .firmware_sync = 0x15F78,
-    .firmware_status = 0x15F74,
-    .spare_masks = {0x2, 0x4, 0x8, 0x2000000, 0x4000000, 0x8000000},
-    .spare_registers = {0x11508, 0x11510},
-    .i2c_clock_in = 0x4000,
-    .i2c_clock_out = 0x200,
-    .i2c_data_in = 0x1000,
-    .i2c_data_out = 0x400,
-    .i2c_data_enable = 0x800,
-    .i2c_bit_bang_enable = 0x100,
-    .i2c_clock_enable = 0x2000,
-    .i2c_control = 0x15F5C,
-};
+constexpr lorvex_mac_regs kV345aRegisters = [] {
+    lorvex_mac_regs regs = kV345Registers;
+    regs.eec = 0x15FF8;
+    regs.flash_access = 0x15F68;
+    regs.spare_register = 0x15F64;
+    regs.flash_setup = 0x15F6C;
+    regs.port_swap = 0x15FEC;
+    regs.software_semaphore = 0x15F70;
+    regs.firmware_sync = 0x15F78;
+    regs.firmware_status = 0x15F74;
+    return regs;
+}();
 
 struct GENERATION {
     lorvex_mac_type Type;

@@ -1,6 +1,7 @@
 // All that the 10 GbE hardware code knows of one adapter.
 // The module zeroes the structure, fills the fields that say so and calls lorvex_init_shared_code.
 #pragma once
+#include <array>
 #include <cstdint>
 
 #include "module3/hardware/lorvex_ops.h"
@@ -31,8 +32,8 @@ struct lorvex_mac_regs {
     uint32_t software_semaphore;
     uint32_t firmware_sync;
     uint32_t firmware_status;
-    uint32_t spare_masks[6];
-    uint32_t spare_registers[2];
+    std::array<uint32_t, 6> spare_masks;
+    std::array<uint32_t, 2> spare_registers;
     uint32_t i2c_clock_in;
     uint32_t i2c_clock_out;
     uint32_t i2c_data_in;

@@ -48,8 +48,8 @@ VEK_STATUS _VekBrenqReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset
 
 VEK_STATUS _VekBrenqWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
     if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
-    VekWriteMappedRegister32(RegisterAddress(handle, offset), value);
-    return VEK_SUCCESS;
+    return VekWriteMappedRegister32(RegisterAddress(handle, offset), value) ? VEK_SUCCESS
+                                                                            : VEK_IO_FAILURE;
 }
 
 VEK_STATUS _VekBrenqReadRegisterViaAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t offset,

@@ -1,5 +1,6 @@
 #include "module5/flash/brenq_blank_flash.h"
 
+#include <cstring>
 #include <iterator>
 #include <span>
 
@@ -28,6 +29,10 @@ constexpr uint8_t kSectionPointerWords[] = {
 constexpr uint32_t kVpdSection = 9;
 constexpr uint32_t kAlternateAutoLoadSection = 18;
 
+constexpr uint32_t kSectorReadings = 4;
+// After a failure the contents of an erased sector exist in memory only, so they are written again.
+constexpr uint32_t kSectorTries = 2;
+
 // 200 reads.
 constexpr REGISTER_STEP kWaitForSectorErase =
     WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_FL_BUSY, 0, 1'990'000, 10'000);
@@ -50,17 +55,27 @@ constexpr SECTOR_MESSAGES kChecksumMessages = {"ERROR: Failed to read flash sect
 
 struct SECTOR_BUFFER {
     uint32_t Number = UINT32_MAX;  // none yet
-    uint8_t Bytes[kSectorBytes];
+    uint8_t Bytes[kSectorBytes] = {};
 
     bool Holds(uint32_t offset) const { return Number == offset / kSectorBytes; }
     uint8_t* At(uint32_t offset) { return &Bytes[offset % kSectorBytes]; }
 };
 
+// What is read here is written back, and a lost access reads zeros or ones in place of an error. So
+// the sector has to read the same twice in a row.
 VEK_STATUS LoadSector(VEK_ADAPTER_HANDLE handle, uint32_t offset, SECTOR_BUFFER* sector) {
     if (sector->Holds(offset)) return VEK_SUCCESS;
     sector->Number = offset / kSectorBytes;
-    uint32_t size = sizeof sector->Bytes;
-    return _VekBrenqReadFlashSector(handle, sector->Number, sector->Bytes, &size);
+    uint8_t previous[kSectorBytes];
+    for (uint32_t readings = 0; readings < kSectorReadings; ++readings) {
+        std::memcpy(previous, sector->Bytes, kSectorBytes);
+        uint32_t size = kSectorBytes;
+        const VEK_STATUS status =
+            _VekBrenqReadFlashSector(handle, sector->Number, sector->Bytes, &size);
+        if (status != VEK_SUCCESS) return status;
+        if (readings > 0 && std::memcmp(previous, sector->Bytes, kSectorBytes) == 0) return status;
+    }
+    return VEK_FLASH_READ_FAILED;
 }
 
 VEK_STATUS StoreSector(VEK_ADAPTER_HANDLE handle, const SECTOR_BUFFER& sector) {
@@ -184,6 +199,17 @@ VEK_STATUS PlanAddressChanges(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t
 bool IsSectorOfPart(VEK_ADAPTER_HANDLE handle, uint32_t sector) {
     return sector <= MaxBits(BRENQ_FLASH_CONTROL_SECTOR) &&
            sector < handle->Flash.FlashDeviceSize / kSectorBytes;
+}
+
+VEK_STATUS ProgramSector(VEK_ADAPTER_HANDLE handle, uint32_t sector, const uint8_t* data,
+                         const char* caller) {
+    for (uint32_t i = 0; i < kSectorBytes; ++i) {
+        const VEK_STATUS status = _VekBrenqWriteFlash8(handle, sector * kSectorBytes + i, data[i]);
+        if (status == VEK_SUCCESS) continue;
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "%s: error writing sector: 0x%X, byte: 0x%X\n", caller, sector, i);
+    }
+    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -378,18 +404,15 @@ VEK_STATUS _VekBrenqWriteFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector,
     }
     // Nothing is erased that could not be programmed again.
     if (!_VekBrenqBypassesFirmware(handle)) return VEK_NOT_IMPLEMENTED;
-    VEK_STATUS status = _VekBrenqEraseFlashSector(handle, sector);
-    if (status != VEK_SUCCESS) {
-        return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: error erasing sector: 0x%X\n",
-                               __func__, sector);
-    }
-    for (uint32_t i = 0; i < kSectorBytes; ++i) {
-        status = _VekBrenqWriteFlash8(handle, sector * kSectorBytes + i, data[i]);
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t tries = 0; tries < kSectorTries; ++tries) {
+        status = _VekBrenqEraseFlashSector(handle, sector);
         if (status != VEK_SUCCESS) {
-            return VekTraceFailure(status, VEK_TRACE_FLASH,
-                                   "%s: error writing sector: 0x%X, byte: 0x%X\n", __func__, sector,
-                                   i);
+            return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: error erasing sector: 0x%X\n",
+                                   __func__, sector);
         }
+        status = ProgramSector(handle, sector, data, __func__);
+        if (status == VEK_SUCCESS) break;
     }
-    return VEK_SUCCESS;
+    return status;
 }

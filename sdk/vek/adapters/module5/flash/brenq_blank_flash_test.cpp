@@ -7,6 +7,7 @@
 
 #include "module5/brenq_fixture.h"
 #include "module5/shadow_ram/brenq_mac_addresses.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/operations.h"
 
 namespace {
@@ -175,6 +176,26 @@ TEST(BrenqBlankFlash, AnEraseThatNeverEndsFailsTheWrite) {
     const uint64_t start = MachineTime();
     EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 1, kNew.data(), 0), VEK_FLASH_WRITE_FAILED);
     EXPECT_NEAR(MachineTime() - start, 2'000'000, 100'000);
+}
+
+// A write reads, erases and programs a whole sector.
+TEST(BrenqBlankFlash, ALostRequestLosesNothingAroundAWord) {
+    for (const char* settings : {"blank=1", "blank=1 device=0x37CC"}) {
+        SCOPED_TRACE(settings);
+        BRENQ_OPEN_BENCH bench(settings, kBrenqToolsFlags, kDriverMode);
+        const uint16_t field = BrenqModelWord(bench.Device, 0x543);
+        const BYTES before = Snapshot(bench);
+        BYTES after = before;
+        PutWord(after, 2 * 0x544, 0x1234);
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 1999}, [&](FAILING_STEP& step) {
+            std::ranges::copy(before, BrenqModelFlash(bench.Device).begin());
+            step.Arm();
+            const VEK_STATUS status =
+                _VekBrenqBlankFlashWriteImmediateField(bench.Handle, field, 0x1234);
+            step.Disarm();
+            EXPECT_TRUE(Snapshot(bench) == (status == VEK_SUCCESS ? after : before));
+        });
+    }
 }
 
 }  // namespace

@@ -234,9 +234,6 @@ bool WaitForByteProgrammer(VEK_ADAPTER_HANDLE handle) {
 }
 
 bool IsBusy(VEK_ADAPTER_HANDLE handle) {
-    if (handle->MacType > VEK_MAC_BRENQ_DISCRETE) {
-        return GetBits(ReadRegister(handle, BRENQ_SPI_CONTROL), BRENQ_SPI_CONTROL_BUSY) != 0;
-    }
     constexpr uint32_t kBusy = MaskOf(BRENQ_FLASH_CONTROL_FL_BUSY) |
                                MaskOf(BRENQ_FLASH_CONTROL_REQUEST) |
                                MaskOf(BRENQ_FLASH_CONTROL_GRANT);
@@ -413,6 +410,9 @@ VEK_STATUS _VekBrenqEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
 }
 
 bool _VekBrenqWaitForFlashIdle(VEK_ADAPTER_HANDLE handle, uint32_t limit_ms, uint32_t step_ms) {
+    if (handle->MacType > VEK_MAC_BRENQ_DISCRETE) {
+        return _VekSpiFlashStaysBusy(handle, limit_ms, step_ms);
+    }
     if (limit_ms == 0) limit_ms = kDefaultIdleLimitMs;
     if (step_ms == 0) step_ms = kDefaultIdleStepMs;
     const uint64_t pauses = (uint64_t{limit_ms} + step_ms - 1) / step_ms;

@@ -53,8 +53,9 @@ inline FLASH_BYTES FlashPattern(uint32_t size) {
 
 struct BRENQ_IMAGE_BENCH : BRENQ_OPEN_BENCH {
     explicit BRENQ_IMAGE_BENCH(const std::string& settings = "",
-                               VEK_INIT_FLAGS flags = kBrenqToolsFlags)
-        : BRENQ_OPEN_BENCH(settings, flags) {
+                               VEK_INIT_FLAGS flags = kBrenqToolsFlags,
+                               const std::string& more = "")
+        : BRENQ_OPEN_BENCH(settings, flags, more) {
         BrenqModelForgetCommands(Device);
     }
 

@@ -1,6 +1,7 @@
 #include "module5/flash/brenq_flash_programming.h"
 
 #include "module5/flash/brenq_flash_image_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 
 namespace {
@@ -153,6 +154,32 @@ TEST(BrenqFlashProgramming, TheSpiWriterRepeatsADwordAndLeavesTheCallersOwnershi
     EXPECT_TRUE(MachineFailed());
     EXPECT_TRUE(bench.FlashEquals(bench.Image));
     EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 2u);
+}
+
+// Every register access is a request here.
+TEST(BrenqFlashProgramming, ALostRequestNeverGivesAWrongImageWithSuccess) {
+    for (const std::string& settings : kWaysPastTheFirmware) {
+        SCOPED_TRACE(settings);
+        BRENQ_IMAGE_BENCH bench(settings, kBrenqToolsFlags, kDriverMode);
+        bench.Image = FlashPattern(12);
+        const auto lose_requests = [&](FAILURE_PLAN plan, uint32_t options, uint8_t old) {
+            plan.Event = MACHINE_REQUEST;
+            FailEachStep(plan, [&](FAILING_STEP& step) {
+                MachineDelay(3'000'000);  // the last run's erase may still be going on
+                std::fill_n(bench.Flash.begin(), 64, old);
+                bench.Flash[kFarPlace] = old;
+                step.Arm();
+                const VEK_STATUS status = Write(bench, VEK_FLASH_OVERWRITE_MAC | options);
+                const bool is_lost = step.Disarm();
+                const bool is_complete =
+                    bench.FlashEquals(bench.Image) && bench.Flash[kFarPlace] == 0xFF;
+                EXPECT_TRUE(is_complete || status != VEK_SUCCESS);
+                EXPECT_TRUE(is_lost || status == VEK_SUCCESS);
+            });
+        };
+        lose_requests({}, VEK_FLASH_SKIP_ERASE, 0xFF);
+        lose_requests({.Stride = 61, .StrideFrom = 20}, 0, 0);
+    }
 }
 
 }  // namespace

@@ -6,7 +6,9 @@
 #include <numeric>
 
 #include "adapter.h"
+#include "module5/brenq_adapter.h"
 #include "module5/brenq_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -40,6 +42,19 @@ TEST(WqkFlashSize, Of0LeavesNoWindowAndIsMeasuredAgain) {
     ModelForceBits(bench.Device, 0xB7024, 0, 0);
     EXPECT_EQ(VekGetFlashSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0x20'0000u);
+}
+
+TEST(WqkFlashSize, IsTheSameAfterALostRequest) {
+    BRENQ_OPEN_BENCH bench(kDirect, kBrenqToolsFlags, kDriverMode);
+    bench.ExpectLeftovers = true;  // the window, when the request to unmap it is lost
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        _VekBrenqInterface(bench.Handle)->FlashSizeDiscovered = false;
+        step.Arm();
+        uint32_t size = 0;
+        (void)VekGetFlashSize(bench.Handle, &size);
+        step.Disarm();
+        EXPECT_EQ(size, 0x20'0000u);
+    });
 }
 
 TEST(WqkFlashSize, EndsAt8Megabytes) {

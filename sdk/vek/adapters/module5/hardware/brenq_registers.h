@@ -134,28 +134,6 @@ constexpr BIT_FIELD BRENQ_BYTE_PROGRAMMER_OFFSET = Bits(23, 0);
 
 constexpr uint32_t BRENQ_BYTE_PROGRAMMER_DATA = 0xB6124;
 
-// The SPI controller through which the second generation reaches its flash
-
-constexpr uint32_t BRENQ_SPI_COMMAND = 0xB70F4;
-constexpr uint32_t BRENQ_SPI_COMMAND_READ = 0x11000;
-constexpr uint32_t BRENQ_SPI_COMMAND_WRITE = 0x21000;
-constexpr uint32_t BRENQ_SPI_COMMAND_ERASE_SECTOR = 0x41000;
-
-constexpr uint32_t BRENQ_SPI_OFFSET = 0xB70F8;
-constexpr uint32_t BRENQ_SPI_BYTE_COUNT = 0xB70FC;
-constexpr uint32_t BRENQ_SPI_WRITE_FIFO = 0xB7100;
-constexpr uint32_t BRENQ_SPI_READ_FIFO = 0xB7300;
-
-constexpr uint32_t BRENQ_SPI_CONTROL = 0xB7020;
-constexpr BIT_FIELD BRENQ_SPI_CONTROL_BUSY = Bits(31, 31);
-constexpr BIT_FIELD BRENQ_SPI_CONTROL_READ_DWORDS = Bits(15, 8);
-constexpr uint32_t BRENQ_SPI_START_READ = 0x80000003;
-constexpr uint32_t BRENQ_SPI_START_CHANGE = 0xC0000003;  // a write or an erase
-
-constexpr uint32_t BRENQ_SPI_RESULT = 0xB7024;
-constexpr BIT_FIELD BRENQ_SPI_RESULT_ERROR = Bits(31, 31);  // also for an offset beyond the part
-constexpr BIT_FIELD BRENQ_SPI_RESULT_SIZE_MISMATCH = Bits(30, 30);
-
 // Frames, filters and queues
 
 constexpr uint32_t BRENQ_FRAME_LIMIT = 0x1E2140;

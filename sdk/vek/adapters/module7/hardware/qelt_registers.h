@@ -52,26 +52,6 @@ constexpr BIT_FIELD QELT_NVM_GEOMETRY_SIZE = Bits(7, 5);  // 512 words times two
 constexpr uint32_t QELT_NVM_MODE = 0xB'6108;
 constexpr BIT_FIELD QELT_NVM_MODE_NORMAL = Bits(6, 6);  // 0: blank
 
-constexpr uint32_t QELT_SPI_CONTROL = 0xB'7020;
-constexpr BIT_FIELD QELT_SPI_CONTROL_BUSY = Bits(31, 31);
-constexpr BIT_FIELD QELT_SPI_CONTROL_READ_DWORDS = Bits(15, 8);
-constexpr uint32_t QELT_SPI_START_READ = 0x8000'0003;
-constexpr uint32_t QELT_SPI_START_CHANGE = 0xC000'0003;  // a write or an erase
-
-constexpr uint32_t QELT_SPI_RESULT = 0xB'7024;
-constexpr BIT_FIELD QELT_SPI_RESULT_ERROR = Bits(31, 31);
-constexpr BIT_FIELD QELT_SPI_RESULT_SIZE_MISMATCH = Bits(30, 30);
-
-constexpr uint32_t QELT_SPI_OPERATION = 0xB'70F4;
-constexpr uint32_t QELT_SPI_OPERATION_READ = 0x1'1000;
-constexpr uint32_t QELT_SPI_OPERATION_WRITE = 0x2'1000;
-constexpr uint32_t QELT_SPI_OPERATION_ERASE = 0x4'1000;
-
-constexpr uint32_t QELT_SPI_ADDRESS = 0xB'70F8;
-constexpr uint32_t QELT_SPI_BYTE_COUNT = 0xB'70FC;
-constexpr uint32_t QELT_SPI_WRITE_DATA = 0xB'7100;
-constexpr uint32_t QELT_SPI_READ_DATA = 0xB'7300;
-
 // ---- Receive queues
 
 // The contexts of neighbouring queues overlap.

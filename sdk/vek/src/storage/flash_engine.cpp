@@ -5,6 +5,7 @@
 #include "adapter.h"
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
+#include "storage/keeping.h"
 #include "vek/registers.h"
 
 namespace {
@@ -281,12 +282,17 @@ VEK_STATUS _VekFlswWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* da
         VekDebugPrint(TRACE_FAILURE, "Flash image doesn't fit flash device\n");
         return VEK_FLASH_IMAGE_BAD;
     }
-    status = VekEraseFlashRegion(handle, offset, length);
-    if (status != VEK_SUCCESS) {
-        VekDebugPrint(TRACE_FAILURE, "Flash region cannot be erased\n");
-        return status;
-    }
-    status = _VekFlswWriteFlashData(handle, offset, length, data, progress);
-    if (status != VEK_SUCCESS) VekDebugPrint(TRACE_FAILURE, "Flash region cannot be written\n");
-    return status;
+    const auto read = [&](uint32_t start, uint32_t count, uint8_t* bytes) {
+        return _VekFlswReadFlashData(handle, start, count, bytes, nullptr);
+    };
+    const auto write = [&](uint32_t start, uint32_t count, const uint8_t* bytes) {
+        const VEK_STATUS erased = VekEraseFlashRegion(handle, start, count);
+        if (erased != VEK_SUCCESS) {
+            VekDebugPrint(TRACE_FAILURE, "Flash region cannot be erased\n");
+            return erased;
+        }
+        return VekTraceFailure(_VekFlswWriteFlashData(handle, start, count, bytes, progress),
+                               TRACE_FAILURE, "Flash region cannot be written\n");
+    };
+    return WriteWholeSectors(SECTOR_SIZE, offset, length, data, read, write);
 }

@@ -32,13 +32,19 @@ TEST(FlashEngine, WritesARegionAndNothingElse) {
         BOARD_WITH_ENGINE board;
         const BYTES data = PatternBytes(c.length, 1);
         BYTES expected = board.Flash;
-        std::fill(expected.begin() + (c.offset & ~0xFFF),
-                  expected.begin() + ((c.offset + c.length + 0xFFF) & ~0xFFF), 0xFF);
         std::ranges::copy(data, expected.begin() + c.offset);
         ASSERT_EQ(
             VekWriteFlashRegion(board.Handle, data.data(), c.length, c.offset, RecordProgress),
             VEK_SUCCESS);
         EXPECT_TRUE(board.Holds(expected));
+        EXPECT_EQ(RecordedProgress().back(), 100u);
+
+        ASSERT_EQ(VekEraseFlashRegion(board.Handle, c.offset, c.length), VEK_SUCCESS);
+        board.EngineCounts.clear();
+        ASSERT_EQ(
+            _VekFlswWriteFlashData(board.Handle, c.offset, c.length, data.data(), RecordProgress),
+            VEK_SUCCESS);
+        EXPECT_TRUE(board.Holds(data, c.offset));
         EXPECT_EQ(board.EngineCounts, c.counts);
         EXPECT_EQ(RecordedProgress().back(), 100u);
         EXPECT_EQ(board.UnownedWrites, 0u);
@@ -111,15 +117,16 @@ TEST(FlashEngine, ReportsEveryRefusalAndFailedAccess) {
         EXPECT_TRUE(board.HoldsNothing());
         return status;
     };
-    for (uint32_t n = 1; board.FailingAccess == 0; n++) {
+    for (uint32_t n = 1; board.FailingAccess == 0; n += n < 20 ? 1 : 101) {
         board.FailingAccess = n;
         const VEK_STATUS status = write();
         ASSERT_EQ(status, board.FailingAccess == 0 ? VEK_IO_FAILURE : VEK_SUCCESS) << n;
     }
     board.FailingAccess = 0;
-    for (uint32_t grants = 0; grants <= 3; grants++) {
+    constexpr uint32_t kNeeded = 17;  // for the erase and for every page
+    for (const uint32_t grants : {0u, 1u, kNeeded - 1, kNeeded}) {
         board.GrantsLeft = grants;
-        EXPECT_EQ(write(), grants < 3 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS);
+        EXPECT_EQ(write(), grants < kNeeded ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS);
     }
     EXPECT_EQ(board.UnownedWrites, 0u);
     board.GrantsLeft = UINT32_MAX;

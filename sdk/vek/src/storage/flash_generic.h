@@ -181,7 +181,8 @@ VEK_STATUS _VekFlswReadFlashData(VEK_ADAPTER_HANDLE handle, uint32_t offset, uin
 VEK_STATUS _VekFlswReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t* length,
                                   VEK_FLASH_PROGRESS_CALLBACK progress);
 
-// The first programs an erased range; the second erases it before.
+// The first programs an erased range. The second erases it before, and keeps what lies around it in
+// the same sectors.
 VEK_STATUS _VekFlswWriteFlashData(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length,
                                   const uint8_t* data, VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS _VekFlswWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t length,
@@ -222,7 +223,7 @@ VEK_STATUS _VekGenericWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,
 VEK_STATUS _VekGenericWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                         uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress);
 
-// For serial parts. The region starts at a sector; the rest of its last sector is left erased.
+// For serial parts. The region starts at a sector; the rest of its last sector stays as it is.
 VEK_STATUS _VekGenericWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                        uint32_t length, uint32_t offset,
                                        VEK_FLASH_PROGRESS_CALLBACK progress);

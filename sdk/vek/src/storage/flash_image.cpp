@@ -4,6 +4,7 @@
 #include "adapter.h"
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -50,8 +51,23 @@ bool HasSerialWriter(VEK_ADAPTER_HANDLE handle, uint32_t end) {
            (end <= UsableFlashSize(handle) && flash.FlashWindow != nullptr);
 }
 
+uint32_t SectorSize(const VEK_FLASH_INFO& flash) {
+    return flash.SmallSectorSize != 0 ? flash.SmallSectorSize : flash.BlockSize;
+}
+
+// Byte by byte where the family keeps no flash ownership, as the data are written there.
+VEK_STATUS ReadRange(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length, uint8_t* bytes) {
+    VEK_STATUS status = VekMemReadFlashData(handle, offset, length, bytes, nullptr);
+    if (status != VEK_NOT_IMPLEMENTED) return status;
+    status = VEK_SUCCESS;
+    for (uint32_t i = 0; i < length && status == VEK_SUCCESS; i++) {
+        status = VekReadFlash8(handle, offset + i, &bytes[i]);
+    }
+    return status;
+}
+
 VEK_STATUS CheckRegionStart(const VEK_FLASH_INFO& flash, uint32_t offset) {
-    const uint32_t sector = flash.SmallSectorSize != 0 ? flash.SmallSectorSize : flash.BlockSize;
+    const uint32_t sector = SectorSize(flash);
     if (offset == 0) return VEK_SUCCESS;
     if (sector == 0) {
         VekDebugPrint(VEK_TRACE_FLASH,
@@ -163,13 +179,23 @@ VEK_STATUS _VekGenericWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_
     if (data == nullptr || length > flash.FlashDeviceSize - offset) return VEK_FLASH_IMAGE_BAD;
     const VEK_STATUS status = CheckRegionStart(flash, offset);
     if (status != VEK_SUCCESS) return status;
-    if (!HasSerialWriter(handle, offset + length)) return VEK_FLASH_ID_UNKNOWN;
 
-    const auto erase = [&] { return VekEraseFlashRegion(handle, offset, length); };
-    const auto program = [&] {
-        return _VekSerialFlashWriteImage(handle, data, length, offset, progress);
+    const auto write = [&](uint32_t start, uint32_t size, const uint8_t* bytes) {
+        if (!HasSerialWriter(handle, start + size)) return VEK_FLASH_ID_UNKNOWN;
+        const auto erase = [&] { return VekEraseFlashRegion(handle, start, size); };
+        const auto program = [&] {
+            return _VekSerialFlashWriteImage(handle, bytes, size, start, progress);
+        };
+        return EraseAndProgram(handle, options, "Flash erase error\n", erase, program);
     };
-    return EraseAndProgram(handle, options, "Flash erase error\n", erase, program);
+    const uint32_t sector = SectorSize(flash);
+    if ((options & VEK_FLASH_SKIP_ERASE) != 0 || sector == 0) return write(offset, length, data);
+    return WithFlashToChange(handle, [&] {
+        const auto read = [&](uint32_t start, uint32_t size, uint8_t* bytes) {
+            return ReadRange(handle, start, size, bytes);
+        };
+        return WriteWholeSectors(sector, offset, length, data, read, write);
+    });
 }
 
 VEK_STATUS VekGenericWriteSharedFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,

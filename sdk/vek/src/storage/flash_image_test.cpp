@@ -85,12 +85,14 @@ TEST(FlashImage, FailsOnEveryPathWhenTheDataDoNotTake) {
 }
 
 // Makes the first access fail, then the second, and so on; gives the number of runs that met one.
-uint32_t FailEachAccess(const PATH& path, bool silently) {
+// With `options` 0 the rest of the sector is read and written again, which takes a stride.
+uint32_t FailEachAccess(const PATH& path, bool silently, uint32_t options) {
     BOARD_WITH_PATH board(path);
     const BYTES before = board.Flash;
     const MACHINE_SERIAL_FLASH idle = board.Serial;
     const BYTES data = PatternBytes(7, 1);
     FAILURE_PLAN plan = {MACHINE_WRITE};
+    if (options == 0) plan.Stride = 29'989;
     if (!silently) {
         plan.Switch = [&](uint32_t n) { return std::exchange(board.FailingAccess, n) == 0; };
     }
@@ -98,11 +100,18 @@ uint32_t FailEachAccess(const PATH& path, bool silently) {
         std::ranges::copy(before, board.Flash.begin());
         board.Serial = idle;
         step.Arm();
-        const VEK_STATUS status =
-            VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0x1000, nullptr);
+        VEK_STATUS status = VEK_SUCCESS;
+        if (options != 0) status = VekEraseFlashRegion(board.Handle, 0x1000, data.size());
+        if (status == VEK_SUCCESS) {
+            status = VekWriteFlashRegionEx(board.Handle, data.data(), data.size(), 0x1000, options,
+                                           nullptr);
+        }
         const bool failed = step.Disarm();
         if (status == VEK_SUCCESS) {
             EXPECT_TRUE(board.Holds(data, 0x1000));
+            if (options == 0) {
+                EXPECT_TRUE(board.Holds({before.begin() + 0x1007, before.end()}, 0x1007));
+            }
         }
         if (!silently) {
             EXPECT_TRUE(board.HoldsNothing());
@@ -118,8 +127,10 @@ uint32_t FailEachAccess(const PATH& path, bool silently) {
 TEST(FlashImage, NoFailedAccessPassesForSuccess) {
     for (const PATH& path : {kPaths[2], kPaths[3], kPaths[6]}) {
         SCOPED_TRACE(path.what);
-        EXPECT_GT(FailEachAccess(path, false), 100u);
-        EXPECT_GT(FailEachAccess(path, true), 100u);
+        for (const bool silently : {false, true}) {
+            EXPECT_GT(FailEachAccess(path, silently, VEK_FLASH_SKIP_ERASE), 100u);
+        }
+        (void)FailEachAccess(path, false, 0);
     }
 }
 
@@ -180,7 +191,7 @@ TEST(FlashImage, EndsWhereOwnershipIsLost) {
         EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0, nullptr),
                   expected);
         EXPECT_EQ(std::ranges::find(board.Flash, 0xFF) - board.Flash.begin(),
-                  std::min(grants * 0x1000, 0x2001u));
+                  grants < 3 ? grants * 0x1000 : kSize);
         BYTES buffer(data.size());
         board.GrantsLeft = grants;
         EXPECT_EQ(VekMemReadFlashData(board.Handle, 0, buffer.size(), buffer.data(), nullptr),

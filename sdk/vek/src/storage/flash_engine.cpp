@@ -286,11 +286,9 @@ VEK_STATUS _VekFlswWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* da
         return _VekFlswReadFlashData(handle, start, count, bytes, nullptr);
     };
     const auto write = [&](uint32_t start, uint32_t count, const uint8_t* bytes) {
-        const VEK_STATUS erased = VekEraseFlashRegion(handle, start, count);
-        if (erased != VEK_SUCCESS) {
-            VekDebugPrint(TRACE_FAILURE, "Flash region cannot be erased\n");
-            return erased;
-        }
+        const VEK_STATUS erased = VekTraceFailure(VekEraseFlashRegion(handle, start, count),
+                                                  TRACE_FAILURE, "Flash region cannot be erased\n");
+        if (erased != VEK_SUCCESS) return erased;
         return VekTraceFailure(_VekFlswWriteFlashData(handle, start, count, bytes, progress),
                                TRACE_FAILURE, "Flash region cannot be written\n");
     };

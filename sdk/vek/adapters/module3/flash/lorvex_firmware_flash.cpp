@@ -16,6 +16,7 @@
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
 #include "storage/image_helpers.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -395,12 +396,19 @@ VEK_STATUS _VekLorvexHostIfWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uin
         return VekTraceFailure(VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH,
                                "Flash image doesn't fit flash device\n");
     }
-    status = VekEraseFlashRegion(handle, offset, length);
-    if (status != VEK_SUCCESS) {
-        return VekTraceFailure(status, VEK_TRACE_FLASH, "Flash region cannot be erased\n");
-    }
-    return VekTraceFailure(_VekLorvexHostIfWriteFlashData(handle, offset, length, data, progress),
-                           VEK_TRACE_FLASH, "Flash region cannot be written\n");
+    const auto read = [&](uint32_t start, uint32_t count, uint8_t* bytes) {
+        return _VekLorvexHostIfReadFlashData(handle, start, count, bytes, nullptr);
+    };
+    const auto write = [&](uint32_t start, uint32_t count, const uint8_t* bytes) {
+        const VEK_STATUS erased =
+            VekTraceFailure(VekEraseFlashRegion(handle, start, count), VEK_TRACE_FLASH,
+                            "Flash region cannot be erased\n");
+        if (erased != VEK_SUCCESS) return erased;
+        return VekTraceFailure(
+            _VekLorvexHostIfWriteFlashData(handle, start, count, bytes, progress), VEK_TRACE_FLASH,
+            "Flash region cannot be written\n");
+    };
+    return WriteWholeSectors(LORVEX_SECTOR_SIZE, offset, length, data, read, write);
 }
 
 uint8_t _VekV345GetFirmwareModuleCode(uint32_t module) {

@@ -134,7 +134,6 @@ TEST(LorvexFlash, EveryGenerationRewritesARegion) {
         FillFlash(bench);
         const BYTE_LIST data = LorvexPattern(0x1403, 1);
         BYTE_LIST expected = bench.Flash();
-        std::fill_n(&expected[0x4'0000], 0x2000, 0xFF);
         std::ranges::copy(data, &expected[0x4'0000]);
         EXPECT_EQ(VekWriteFlashRegion(bench.Handle, data.data(), data.size(), 0x4'0000, nullptr),
                   VEK_SUCCESS);

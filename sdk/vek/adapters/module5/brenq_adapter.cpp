@@ -124,10 +124,12 @@ void DescribeHardware(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& loca
 VEK_STATUS StartHardwareCode(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     DescribeHardware(handle, location);
-    if (brenq_init_shared_code(&brenq->Hw) == BRENQ_UNSUPPORTED_DEVICE) {
+    const brenq_status started = brenq_init_shared_code(&brenq->Hw);
+    if (started == BRENQ_UNSUPPORTED_DEVICE) {
         return VekTraceFailure(VEK_ADAPTER_INITIALIZATION_FAILED, VEK_TRACE_INIT,
                                "Device not supported by SharedCode.\n");
     }
+    if (started == BRENQ_FAILED) return VEK_REGISTERS_UNREACHABLE;  // a blank NVM is no failure
     // Direct access overrides refused NVM locks, so a failed read must not pass for it.
     const uint32_t mode = brenq_read_register(&brenq->Hw, BRENQ_DEBUG_MODE);
     brenq->DirectRegisterAccess =
@@ -160,9 +162,12 @@ VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
                            "ERROR: Failed to initialized Tx/Rx structures.\n");
 }
 
-void LookForExternalPhy(VEK_ADAPTER_HANDLE handle) {
-    if (_VekBrenqFillExternalPhyInfo(handle) == VEK_SUCCESS) return;
-    VekDebugPrint(VEK_TRACE_INIT, "Warning: Unable to retrieve external PHY information.\n");
+// Most devices have none.
+VEK_STATUS LookForExternalPhy(VEK_ADAPTER_HANDLE handle) {
+    const VEK_STATUS status =
+        VekTraceFailure(_VekBrenqFillExternalPhyInfo(handle), VEK_TRACE_INIT,
+                        "Warning: Unable to retrieve external PHY information.\n");
+    return status == VEK_REGISTERS_UNREACHABLE ? status : VEK_SUCCESS;
 }
 
 // What it has done by the time of a failure is left for TearDown.
@@ -186,7 +191,7 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location, 
     if (status == VEK_SUCCESS) status = StartHardwareCode(handle, location);
     if (status == VEK_SUCCESS) status = SetUpFlash(handle);
     if (status == VEK_SUCCESS) status = SetUpQueues(handle);
-    if (status == VEK_SUCCESS) LookForExternalPhy(handle);
+    if (status == VEK_SUCCESS) status = LookForExternalPhy(handle);
     return status;
 }
 

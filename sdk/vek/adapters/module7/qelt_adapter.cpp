@@ -13,7 +13,7 @@ constexpr uint32_t kPhyType = 7;
 constexpr uint16_t kQueueEntries = 32;
 constexpr uint16_t kQueueBufferBytes = 4096;
 
-VEK_STATUS Refuse(VEK_STATUS status, const char* message) {
+VEK_STATUS Traced(VEK_STATUS status, const char* message) {
     return VekTraceFailure(status, VEK_TRACE_INIT, "%s", message);
 }
 
@@ -37,7 +37,7 @@ VEK_STATUS MapRegisters(VEK_ADAPTER_HANDLE adapter, const VEK_DEVICE* device) {
     VEK_MAPPED_REGION& window = adapter->Registers;
     _VekQeltGetMemoryAddress(adapter, device, &window.Address, &window.PhysicalAddress);
     if (window.Address == nullptr) {
-        return Refuse(VEK_ADAPTER_INITIALIZATION_FAILED, "ERROR: No PCIe resources assigned\n");
+        return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "ERROR: No PCIe resources assigned\n");
     }
     VekDebugPrint(VEK_TRACE_INIT, "Hardware physical address: 0x%08x'%08x\n",
                   static_cast<uint32_t>(window.PhysicalAddress >> 32),
@@ -49,7 +49,7 @@ VEK_STATUS Open(const VEK_DEVICE_LOCATION& location, const VEK_DEVICE* device,
                 VEK_ADAPTER_HANDLE adapter, VEK_INIT_FLAGS flags) {
     if (flags & VEK_INIT_PCI_COMMAND) (void)VekUpdatePciCommandRegister(&location, 1);
     if (!_VekQeltSetMacTypeFromDeviceIds(adapter)) {
-        return Refuse(VEK_ADAPTER_INITIALIZATION_FAILED, "Mac not supported\n");
+        return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "Mac not supported\n");
     }
     const VEK_STATUS status = MapRegisters(adapter, device);
     if (status != VEK_SUCCESS) return status;
@@ -57,11 +57,19 @@ VEK_STATUS Open(const VEK_DEVICE_LOCATION& location, const VEK_DEVICE* device,
     _VekQeltFillFunctionTable(adapter, flags);  // the hardware code needs the register slots
     FillRecord(adapter, location);
     qelt_hw* hw = _VekQeltHw(adapter);
-    // After any other failure, a blank NVM above all, the adapter is still of use.
-    if (qelt_init_hw(hw) == QELT_UNSUPPORTED_DEVICE) {
-        return Refuse(VEK_ADAPTER_INITIALIZATION_FAILED, "Device not supported by SharedCode.\n");
+    qelt_status result = qelt_init_hw(hw);
+    if (result == QELT_UNSUPPORTED_DEVICE) {
+        return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "Device not supported by SharedCode.\n");
     }
-    hw->flash_debug_mode = GetBits(qelt_read_register(hw, QELT_FLASH_DEBUG), QELT_FLASH_DEBUG_ON);
+    // With a blank NVM the adapter is still of use; without size and mode, writes would go astray.
+    uint32_t debug = 0;
+    if (result == QELT_SUCCESS || result == QELT_NVM_BLANK) {
+        result = qelt_read_confirmed(hw, QELT_FLASH_DEBUG, &debug);
+    }
+    if (result != QELT_SUCCESS) {
+        return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "ERROR: Failed to start SharedCode.\n");
+    }
+    hw->flash_debug_mode = GetBits(debug, QELT_FLASH_DEBUG_ON) != 0;
     _VekQeltFillFunctionTable(adapter, flags);  // now the flash access mode is known
 
     if (flags & VEK_INIT_FLASH) {
@@ -70,7 +78,7 @@ VEK_STATUS Open(const VEK_DEVICE_LOCATION& location, const VEK_DEVICE* device,
     }
     if ((adapter->InitFlags & VEK_INIT_ANY_USE) == 0) return VEK_SUCCESS;
     hw->skip_api_check = (flags & VEK_INIT_ACCEPT_NEWER_FIRMWARE) != 0;
-    return Refuse(VekInitializeAdminQ(adapter, kQueueEntries),
+    return Traced(VekInitializeAdminQ(adapter, kQueueEntries),
                   "ERROR: Failed to initialized AQ or get capabilities.\n");
 }
 
@@ -95,10 +103,10 @@ VEK_STATUS _VekQeltInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* d
         return VEK_INVALID_PARAMETER;
     }
     VEK_ADAPTER_STRUCTURE* adapter = _VekHandleToStructurePtr(*handle);
-    if (adapter == nullptr) return Refuse(VEK_INVALID_HANDLE, "Invalid adapter handle\n");
+    if (adapter == nullptr) return Traced(VEK_INVALID_HANDLE, "Invalid adapter handle\n");
     adapter->PrivateData = VekAllocate<qelt_hw>();
     if (adapter->PrivateData == nullptr) {
-        return Refuse(VEK_ALLOCATION_FAILED, "Failed to allocate adapter interface\n");
+        return Traced(VEK_ALLOCATION_FAILED, "Failed to allocate adapter interface\n");
     }
     const VEK_STATUS status = Open(location, device, adapter, flags);
     if (status != VEK_SUCCESS) FreeRecord(adapter);

@@ -123,6 +123,24 @@ TEST(QeltOpening, LeavesNothingBehindWhicheverStepFails) {
     }
 }
 
+// With a wrong mode, flash would be written past the firmware.
+TEST(QeltOpening, NoLostAccessChangesSizeOrMode) {
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
+        QELT_BENCH bench("flash=1", kDriverMode);
+        bench.ExpectLeftovers = event == MACHINE_REQUEST;
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            step.Arm();
+            const VEK_STATUS status = bench.Open();
+            step.Disarm();
+            if (status == VEK_SUCCESS) {
+                EXPECT_EQ(bench.Hw()->nvm.shadow_ram_words, QELT_MODEL_SHADOW_RAM_WORDS);
+                EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), 0u);
+            }
+            bench.Close();
+        });
+    }
+}
+
 TEST(QeltRegisters, EndWithTheLastWholeDword) {
     QELT_OPEN_BENCH bench;
     uint32_t value = 0;

@@ -234,4 +234,41 @@ TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
     }
 }
 
+// A request to the kernel driver that is lost reports nothing: a register reads 0, and a copy
+// leaves what was there before.
+TEST(QeltShadowRamImage, NoLostRequestPassesForAWrittenWord) {
+    constexpr uint32_t kCount = 2100;
+    using WRITE = VEK_STATUS (*)(VEK_ADAPTER_HANDLE, std::vector<uint16_t>&);
+    const WRITE writes[] = {
+        [](VEK_ADAPTER_HANDLE handle, std::vector<uint16_t>& image) {
+            return VekWriteEepromImage(handle, image.data(), kCount, 1, nullptr);
+        },
+        [](VEK_ADAPTER_HANDLE handle, std::vector<uint16_t>& image) {
+            for (const uint32_t word : {10u, kCount - 1}) {
+                const VEK_STATUS status = VekWriteEeprom16(handle, word, image[word]);
+                if (status != VEK_SUCCESS) return status;
+            }
+            return VekUpdateEepromChecksum(handle);
+        },
+    };
+    for (const WRITE write : writes) {
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            QELT_OPEN_BENCH bench("flash=1", kDriverMode);
+            std::vector<uint16_t> image = Words(bench, kCount);
+            image[10] = image[kCount - 1] = 0x5A5A;
+            step.Arm();
+            const VEK_STATUS status = write(bench.Handle, image);
+            uint16_t read = 0;
+            const VEK_STATUS read_status = VekReadEeprom16(bench.Handle, 10, &read);
+            EXPECT_TRUE(read_status != VEK_SUCCESS || read == QeltModelWord(bench.Device, 10));
+            if (!step.Disarm()) {
+                EXPECT_EQ(VekFirstFailure(status, read_status), VEK_SUCCESS);
+            }
+            if (status != VEK_SUCCESS) return;
+            image[0x3F] = QeltModelChecksum(bench.Device);
+            EXPECT_EQ(Words(bench, kCount), image);
+        });
+    }
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
+#include "traffic/dma_copy.h"
 #include "vek/device.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
@@ -15,8 +16,6 @@
 namespace {
 
 constexpr uint32_t kDmaAlignment = 4096;
-constexpr uint32_t kCopyAttempts = 2;
-constexpr uint32_t kComparedBytes = 512;  // at a time
 constexpr uint32_t kSendPolls = 250;
 constexpr uint32_t kSlowBoardSendPolls = 40'000;
 constexpr uint32_t kSimulatedPostDelayMs = 10;
@@ -37,14 +36,12 @@ brenq_aq_desc* slot_address(const brenq_adminq_ring& ring, uint32_t slot) {
     return static_cast<brenq_aq_desc*>(ring.descriptors.address) + slot;
 }
 
-brenq_aq_desc read_slot(const brenq_adminq_ring& ring, uint32_t slot) {
-    brenq_aq_desc desc{};
-    brenq_copy_memory(&desc, slot_address(ring, slot), sizeof desc, BRENQ_DMA_TO_HOST);
-    return desc;
+bool read_slot(const brenq_adminq_ring& ring, uint32_t slot, brenq_aq_desc* desc) {
+    return _VekCopyFromDma(desc, slot_address(ring, slot), sizeof *desc);
 }
 
-void write_slot(const brenq_adminq_ring& ring, uint32_t slot, const brenq_aq_desc& desc) {
-    brenq_copy_memory(slot_address(ring, slot), &desc, sizeof desc, BRENQ_HOST_TO_DMA);
+bool write_slot(const brenq_adminq_ring& ring, uint32_t slot, const brenq_aq_desc& desc) {
+    return _VekCopyToDma(slot_address(ring, slot), &desc, sizeof desc);
 }
 
 brenq_aq_cmd_details& slot_details(const brenq_adminq_ring& ring, uint32_t slot) {
@@ -71,7 +68,7 @@ void arm_receive_slot(const brenq_adminq_ring& ring, uint32_t slot) {
     brenq_aq_desc desc{};
     desc.flags = brenq_aq_buffer_flags(BRENQ_FROM_FIRMWARE, buffer.size);
     attach_buffer(&desc, buffer, buffer.size);
-    write_slot(ring, slot, desc);
+    (void)write_slot(ring, slot, desc);
 }
 
 void arm_receive_ring(const brenq_adminq_ring& ring) {
@@ -300,31 +297,6 @@ brenq_status check_command(brenq_hw* hw, const payload& buffer,
     return BRENQ_SUCCESS;
 }
 
-bool dma_equals(const void* dma, const void* host, uint32_t size) {
-    for (uint32_t done = 0; done < size; done += kComparedBytes) {
-        const uint8_t* expected = static_cast<const uint8_t*>(host) + done;
-        const uint32_t length = std::min(size - done, kComparedBytes);
-        uint8_t found[kComparedBytes] = {static_cast<uint8_t>(~*expected)};  // if this copy is lost
-        brenq_copy_memory(found, static_cast<const uint8_t*>(dma) + done, length,
-                          BRENQ_DMA_TO_HOST);
-        if (std::memcmp(found, expected, length) != 0) return false;
-    }
-    return true;
-}
-
-// A copy through the kernel driver has no result, and a lost one leaves what was there before: the
-// firmware would run an old command, or write an old buffer to the NVM.
-bool copy_checked(void* to, const void* from, uint32_t size, brenq_copy_direction direction) {
-    if (to == nullptr) return true;
-    for (uint32_t attempt = 0; attempt < kCopyAttempts; ++attempt) {
-        brenq_copy_memory(to, from, size, direction);
-        if (VekIsMapToUserEnabled()) return true;
-        const bool to_dma = direction == BRENQ_HOST_TO_DMA;
-        if (to_dma ? dma_equals(to, from, size) : dma_equals(from, to, size)) return true;
-    }
-    return false;
-}
-
 // False: the slot could not be filled, and the firmware is not told of it.
 bool post(brenq_hw* hw, brenq_aq_desc desc, const payload& buffer,
           const brenq_aq_cmd_details& details) {
@@ -333,11 +305,10 @@ bool post(brenq_hw* hw, brenq_aq_desc desc, const payload& buffer,
     slot_details(ring, slot) = details;
     if (buffer.data != nullptr) {
         const brenq_dma_mem& dma = ring.buffers[slot];
-        if (!copy_checked(dma.address, buffer.data, buffer.size, BRENQ_HOST_TO_DMA)) return false;
+        if (!_VekCopyToDma(dma.address, buffer.data, buffer.size)) return false;
         attach_buffer(&desc, dma, buffer.size);
     }
-    if (!copy_checked(slot_address(ring, slot), &desc, sizeof desc, BRENQ_HOST_TO_DMA))
-        return false;
+    if (!write_slot(ring, slot, desc)) return false;
 
     brenq_trace("AQTX: desc and buffer:\n");
     brenq_dump_aq_descriptor(hw, BRENQ_DEBUG_DESCRIPTORS, &desc, buffer.data, buffer.size);
@@ -362,8 +333,8 @@ bool is_done_within(brenq_hw* hw, uint32_t milliseconds) {
 
 brenq_status take_result(brenq_hw* hw, uint16_t slot, brenq_aq_desc* desc, const payload& buffer) {
     const brenq_adminq_ring& ring = hw->aq.send;
-    if (!copy_checked(desc, slot_address(ring, slot), sizeof *desc, BRENQ_DMA_TO_HOST) ||
-        !copy_checked(buffer.reply, ring.buffers[slot].address, buffer.size, BRENQ_DMA_TO_HOST)) {
+    if (!read_slot(ring, slot, desc) ||
+        !_VekCopyFromDma(buffer.reply, ring.buffers[slot].address, buffer.size)) {
         return BRENQ_AQ_FAILED;
     }
     if (desc->retval != 0) brenq_trace("AQTX: Command completed with error 0x%X.\n", desc->retval);
@@ -387,7 +358,7 @@ brenq_status run_command(brenq_hw* hw, brenq_aq_desc* desc, const payload& buffe
 
     brenq_trace("AQTX: desc and buffer writeback:\n");
     brenq_dump_aq_descriptor(hw, BRENQ_DEBUG_DESCRIPTORS, desc, buffer.data, buffer.size);
-    if (details.writeback != nullptr) *details.writeback = read_slot(hw->aq.send, slot);
+    if (details.writeback != nullptr) (void)read_slot(hw->aq.send, slot, details.writeback);
     if (completed || details.asynchronous) return status;
     brenq_trace("AQTX: Writeback timeout.\n");
     return BRENQ_AQ_TIMEOUT;
@@ -425,21 +396,26 @@ brenq_status send(brenq_hw* hw, brenq_aq_desc* desc, const payload& buffer,
 
 // ---- Receiving
 
+bool copy_event(const brenq_adminq_ring& ring, uint16_t slot, brenq_arq_event* event) {
+    const brenq_dma_mem& buffer = ring.buffers[slot];
+    if (!read_slot(ring, slot, &event->desc)) return false;
+    event->message_length =
+        std::min({event->desc.datalen, event->buffer_length, static_cast<uint16_t>(buffer.size)});
+    return _VekCopyFromDma(event->buffer, buffer.address, event->message_length);
+}
+
 brenq_status deliver_event(brenq_hw* hw, brenq_arq_event* event) {
     brenq_adminq_ring& ring = hw->aq.receive;
     const uint16_t slot = ring.next_to_clean;
-    const brenq_dma_mem& buffer = ring.buffers[slot];
-
-    event->desc = read_slot(ring, slot);
+    if (!copy_event(ring, slot, event)) {  // it stays for the next call
+        event->desc = {};
+        event->message_length = 0;
+        return BRENQ_AQ_FAILED;
+    }
     const bool failed = (event->desc.flags & BRENQ_AQ_FLAG_ERROR) != 0;
     if (failed) {
         hw->aq.last_receive_retval = event->desc.retval;
         brenq_trace("AQRX: Event received with error 0x%X.\n", event->desc.retval);
-    }
-    event->message_length =
-        std::min({event->desc.datalen, event->buffer_length, static_cast<uint16_t>(buffer.size)});
-    if (event->message_length != 0) {
-        brenq_copy_memory(event->buffer, buffer.address, event->message_length, BRENQ_DMA_TO_HOST);
     }
     brenq_trace("AQRX: desc and buffer:\n");
     brenq_dump_aq_descriptor(hw, BRENQ_DEBUG_DESCRIPTORS, &event->desc, event->buffer,
@@ -642,7 +618,8 @@ uint16_t brenq_adminq_reclaim_send_ring(brenq_hw* hw) {
         brenq_trace("ntc %d head %d.\n", slot, head);
         brenq_aq_cmd_details& details = slot_details(ring, slot);
         if (details.callback != nullptr) {
-            brenq_aq_desc desc = read_slot(ring, slot);
+            brenq_aq_desc desc{};
+            (void)read_slot(ring, slot, &desc);
             details.callback(hw, &desc);
         }
         brenq_set_memory(slot_address(ring, slot), 0, sizeof(brenq_aq_desc), BRENQ_DMA_MEMORY);

@@ -81,10 +81,21 @@ uint32_t read_field(brenq_hw* hw, uint32_t offset, BIT_FIELD field) {
     return GetBits(brenq_read_register(hw, offset), field);
 }
 
-uint8_t read_pf_number(brenq_hw* hw) {
-    const bool wide = read_field(hw, BRENQ_PCI_FEATURES, BRENQ_PCI_FEATURES_WIDE_FUNCTION_NUMBER);
-    return read_field(hw, BRENQ_FUNCTION_ID,
-                      wide ? BRENQ_FUNCTION_ID_WIDE_NUMBER : BRENQ_FUNCTION_ID_NUMBER);
+// With a wrong number, a MAC address or a PHY's firmware would go to another port or function.
+brenq_status read_port_and_function(brenq_hw* hw) {
+    uint32_t port = 0;
+    uint32_t features = 0;
+    uint32_t function = 0;
+    if (brenq_read_confirmed(hw, BRENQ_PORT, &port) != BRENQ_SUCCESS ||
+        brenq_read_confirmed(hw, BRENQ_PCI_FEATURES, &features) != BRENQ_SUCCESS ||
+        brenq_read_confirmed(hw, BRENQ_FUNCTION_ID, &function) != BRENQ_SUCCESS) {
+        return BRENQ_FAILED;
+    }
+    hw->port = GetBits(port, BRENQ_PORT_NUMBER);
+    const bool wide = GetBits(features, BRENQ_PCI_FEATURES_WIDE_FUNCTION_NUMBER) != 0;
+    hw->pf_number =
+        GetBits(function, wide ? BRENQ_FUNCTION_ID_WIDE_NUMBER : BRENQ_FUNCTION_ID_NUMBER);
+    return BRENQ_SUCCESS;
 }
 
 // ---- Reset
@@ -196,8 +207,8 @@ brenq_status brenq_init_shared_code(brenq_hw* hw) {
         return BRENQ_UNSUPPORTED_DEVICE;
     }
     hw->link.refresh = true;
-    hw->port = read_field(hw, BRENQ_PORT, BRENQ_PORT_NUMBER);
-    hw->pf_number = read_pf_number(hw);
+    const brenq_status status = read_port_and_function(hw);
+    if (status != BRENQ_SUCCESS) return status;
     hw->simulated_link = has_simulated_link(hw->device_id);
     if (hw->mac_type == BRENQ_MAC_INTEGRATED) hw->flags |= BRENQ_FLAG_NVM_READ_BY_COMMAND;
     return brenq_init_nvm(hw);

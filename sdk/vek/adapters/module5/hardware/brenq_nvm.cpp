@@ -4,6 +4,7 @@
 
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
@@ -25,14 +26,6 @@ constexpr uint16_t kErasedWord = 0xFFFF;
 
 bool reads_by_command(const brenq_hw* hw) {
     return (hw->flags & BRENQ_FLAG_NVM_READ_BY_COMMAND) != 0;
-}
-
-// A lost read gives all ones, or 0 where it is a request to the kernel driver. A register may
-// really hold either, so the second look decides.
-uint32_t read_confirmed(brenq_hw* hw, uint32_t offset) {
-    const uint32_t value = brenq_read_register(hw, offset);
-    if (value != 0 && value != BRENQ_REGISTER_UNREADABLE) return value;
-    return brenq_read_register(hw, offset);
 }
 
 // ---- The lock
@@ -79,7 +72,11 @@ bool fetch_word(brenq_hw* hw, uint16_t word, uint16_t* value) {
     if (wait_for_done(hw, &control) != BRENQ_SUCCESS) return false;
     if (GetBits(control, GLNVM_SRCTL_WORD) != word) return false;  // done with an earlier request
 
-    *value = GetBits(read_confirmed(hw, BRENQ_SHADOW_RAM_DATA), BRENQ_SHADOW_RAM_DATA_READ);
+    uint32_t data = 0;  // an erased word may read all ones
+    if (_VekReadConfirmedMacRegister32(hw->adapter, BRENQ_SHADOW_RAM_DATA, &data) != VEK_SUCCESS) {
+        return false;
+    }
+    *value = GetBits(data, BRENQ_SHADOW_RAM_DATA_READ);
     return true;
 }
 
@@ -214,11 +211,15 @@ brenq_status read_pba_text(brenq_hw* hw, word_reader read_word, char* text, uint
 
 brenq_status brenq_init_nvm(brenq_hw* hw) {
     VekTraceEntry();
-    const uint32_t size = GetBits(read_confirmed(hw, BRENQ_NVM_STATUS), BRENQ_NVM_STATUS_SIZE);
+    uint32_t geometry = 0;
+    uint32_t control = 0;
+    if (brenq_read_confirmed(hw, BRENQ_NVM_STATUS, &geometry) != BRENQ_SUCCESS ||
+        brenq_read_confirmed(hw, BRENQ_FLASH_CONTROL, &control) != BRENQ_SUCCESS) {
+        return BRENQ_FAILED;
+    }
     // The largest size comes out as 0, with which no word can be read.
-    hw->nvm.shadow_ram_words = static_cast<uint16_t>(kSmallestShadowRamWords << size);
-
-    const uint32_t control = read_confirmed(hw, BRENQ_FLASH_CONTROL);
+    hw->nvm.shadow_ram_words =
+        static_cast<uint16_t>(kSmallestShadowRamWords << GetBits(geometry, BRENQ_NVM_STATUS_SIZE));
     hw->nvm.blank = GetBits(control, BRENQ_FLASH_CONTROL_VALID_NVM) == 0;
     if (hw->nvm.blank) {
         brenq_trace("NVM init error: unsupported blank mode.\n");

@@ -35,7 +35,8 @@ constexpr bool brenq_nvm_word_is_summed(uint32_t word, uint32_t first_block,
     return word != BRENQ_NVM_WORD_CHECKSUM && !lies_in(first_block) && !lies_in(second_block);
 }
 
-// Fills size and mode of hw->nvm; BRENQ_BLANK_NVM when there is no valid image.
+// Fills size and mode of hw->nvm; BRENQ_BLANK_NVM when there is no valid image, BRENQ_FAILED when
+// the registers cannot be read.
 brenq_status brenq_init_nvm(brenq_hw* hw);
 
 // Waits up to 18 s for another owner. In blank mode neither does anything.

@@ -5,6 +5,7 @@
 
 #include "module5/firmware/brenq_base_driver.h"
 #include "module5/hardware/brenq_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/os.h"
@@ -32,6 +33,12 @@ uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset) {
 
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {
     (void)VekWriteMacRegister32(hw->adapter, offset, value);
+}
+
+brenq_status brenq_read_confirmed(brenq_hw* hw, uint32_t offset, uint32_t* value) {
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(hw->adapter, offset, value);
+    return status == VEK_SUCCESS && *value != BRENQ_REGISTER_UNREADABLE ? BRENQ_SUCCESS
+                                                                        : BRENQ_FAILED;
 }
 
 brenq_status brenq_alloc_dma_mem(brenq_hw* hw, brenq_dma_mem* memory, uint32_t kind, uint64_t size,

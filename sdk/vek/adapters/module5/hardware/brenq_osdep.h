@@ -8,6 +8,9 @@
 // Through the adapter's register operations. A failed read gives all ones.
 uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset);
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value);
+// For registers on which it depends what is written, and where: a lost access does not pass for a
+// value. BRENQ_FAILED when the register cannot be read.
+brenq_status brenq_read_confirmed(brenq_hw* hw, uint32_t offset, uint32_t* value);
 
 // BRENQ_BAD_PARAMETER without record or adapter, or for a size of 0. `kind` is not used.
 brenq_status brenq_alloc_dma_mem(brenq_hw* hw, brenq_dma_mem* memory, uint32_t kind, uint64_t size,

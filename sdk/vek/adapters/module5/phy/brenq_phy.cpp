@@ -66,15 +66,16 @@ VEK_STATUS SetUpPinsWithoutPhy(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
-void StorePhyAddresses(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS StorePhyAddresses(VEK_ADAPTER_HANDLE handle) {
     const uint8_t mdio_port = brenq_mdio_port(_VekBrenqHw(handle));
     for (uint8_t port = 0; port < BRENQ_MAX_PORTS; port++) {
-        uint32_t* address = &handle->ExternalPhyAddresses[port];
-        if (_VekBrenqGetExternalPhyAddress(handle, mdio_port, port, address) != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_INIT, "ERROR: Get external PHY address failed for port %d\n",
-                          port);
-        }
+        const VEK_STATUS status = VekTraceFailure(
+            _VekBrenqGetExternalPhyAddress(handle, mdio_port, port,
+                                           &handle->ExternalPhyAddresses[port]),
+            VEK_TRACE_INIT, "ERROR: Get external PHY address failed for port %d\n", port);
+        if (status == VEK_REGISTERS_UNREACHABLE) return status;
     }
+    return VEK_SUCCESS;
 }
 
 // Cut to the size of its field, a number would name another register.
@@ -112,10 +113,9 @@ VEK_STATUS _VekBrenqFillExternalPhyInfo(VEK_ADAPTER_HANDLE handle) {
     if (brenq->Hw.function_capabilities.mdio_port_mode == kMdioModeWithoutPhy) {
         return SetUpPinsWithoutPhy(handle);
     }
-    const VEK_STATUS status = _VekBrenqGetExternalPhyType(handle, &brenq->ExternalPhyType);
+    VEK_STATUS status = _VekBrenqGetExternalPhyType(handle, &brenq->ExternalPhyType);
+    if (status == VEK_SUCCESS) status = StorePhyAddresses(handle);
     if (status != VEK_SUCCESS) return status;
-
-    StorePhyAddresses(handle);
     handle->ExternalPhyIndex = _VekBrenqGetPortNumber(handle);
     (void)_VekBrenqGetPhyId(handle, &brenq->ExternalPhyId);
     handle->ExternalPhyInfoValid = 1;
@@ -143,8 +143,11 @@ VEK_STATUS _VekBrenqGetExternalPhyAddress(VEK_ADAPTER_HANDLE handle, uint8_t mdi
                                           uint8_t port, uint32_t* address) {
     _VekBrenqTracePhyEntry();
     if (mdio_port >= BRENQ_MDIO_PORTS || port >= BRENQ_MAX_PORTS) return VEK_INVALID_PARAMETER;
-    const uint32_t addresses =
-        brenq_read_register(_VekBrenqHw(handle), BRENQ_PHY_ADDRESSES(mdio_port));
+    uint32_t addresses = 0;
+    if (brenq_read_confirmed(_VekBrenqHw(handle), BRENQ_PHY_ADDRESSES(mdio_port), &addresses) !=
+        BRENQ_SUCCESS) {
+        return VEK_REGISTERS_UNREACHABLE;
+    }
     *address = BRENQ_PHY_ADDRESS_OF(addresses, port);
     return VEK_SUCCESS;
 }
@@ -161,9 +164,7 @@ VEK_STATUS _VekBrenqGetPhyAccessMode(VEK_ADAPTER_HANDLE handle, BRENQ_PHY_ACCESS
                            "ERROR: unidentified phy type.\n");
 }
 
-uint32_t _VekBrenqGetPortNumber(VEK_ADAPTER_HANDLE handle) {
-    return GetBits(brenq_read_register(_VekBrenqHw(handle), BRENQ_PORT), BRENQ_PORT_NUMBER);
-}
+uint32_t _VekBrenqGetPortNumber(VEK_ADAPTER_HANDLE handle) { return _VekBrenqHw(handle)->port; }
 
 uint32_t _VekBrenqGetPhyType(VEK_ADAPTER_HANDLE handle) { return kLibraryPhyType; }
 

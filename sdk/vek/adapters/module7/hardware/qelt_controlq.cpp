@@ -7,6 +7,7 @@
 #include "module7/hardware/qelt_common.h"
 #include "module7/hardware/qelt_osdep.h"
 #include "module7/hardware/qelt_registers.h"
+#include "traffic/dma_copy.h"
 #include "vek/os.h"
 
 namespace {
@@ -40,12 +41,12 @@ void* slot_address(const qelt_cq_ring& ring, uint32_t slot) {
     return static_cast<qelt_cq_desc*>(ring.descriptors.address) + slot;
 }
 
-void read_slot(const qelt_cq_ring& ring, uint32_t slot, qelt_cq_desc* desc) {
-    qelt_copy_memory(desc, slot_address(ring, slot), sizeof *desc, QELT_DMA_TO_HOST);
+bool read_slot(const qelt_cq_ring& ring, uint32_t slot, qelt_cq_desc* desc) {
+    return _VekCopyFromDma(desc, slot_address(ring, slot), sizeof *desc);
 }
 
-void write_slot(const qelt_cq_ring& ring, uint32_t slot, const qelt_cq_desc& desc) {
-    qelt_copy_memory(slot_address(ring, slot), &desc, sizeof desc, QELT_HOST_TO_DMA);
+bool write_slot(const qelt_cq_ring& ring, uint32_t slot, const qelt_cq_desc& desc) {
+    return _VekCopyToDma(slot_address(ring, slot), &desc, sizeof desc);
 }
 
 uint16_t slot_after(const qelt_cq_ring& ring, uint16_t slot) {
@@ -63,7 +64,7 @@ void arm_slot(const qelt_cq_info& queue, uint32_t slot) {
     qelt_cq_desc desc = {};
     desc.flags = qelt_buffer_flags(queue.receive_buffer_size);
     attach_buffer(&desc, queue.receive.buffers[slot], queue.receive_buffer_size);
-    write_slot(queue.receive, slot, desc);
+    (void)write_slot(queue.receive, slot, desc);
 }
 
 // ---- Memory and registers of a ring
@@ -184,33 +185,40 @@ qelt_status claim_send_slot(qelt_hw* hw, qelt_cq_info* queue, uint32_t length,
     return QELT_SUCCESS;
 }
 
+// Behind the last slot the head is 0, which is also what a reset and a lost request make of it.
+bool is_done(qelt_hw* hw, const qelt_cq_ring& ring) {
+    const qelt_cq_registers& registers = ring.registers;
+    const auto passed = [&] { return qelt_read_register(hw, registers.head) == ring.next_to_use; };
+    if (!passed()) return false;
+    if (ring.next_to_use != 0) return true;
+    const uint32_t enabled = qelt_read_register(hw, registers.length) & registers.enable;
+    return enabled == registers.enable && passed();
+}
+
 qelt_status run_command(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_desc* desc, void* buffer,
                         uint32_t length) {
     qelt_cq_ring& ring = queue->send;
     const uint16_t slot = ring.next_to_use;
     const qelt_dma_mem& dma = ring.buffers[slot];
     qelt_cq_desc on_ring = *desc;
-    if (buffer != nullptr) {
-        qelt_copy_memory(dma.address, buffer, length, QELT_HOST_TO_DMA);
-        attach_buffer(&on_ring, dma, length);
+    if (buffer != nullptr) attach_buffer(&on_ring, dma, length);
+    // The firmware is not told of a command that did not arrive whole.
+    if (!_VekCopyToDma(dma.address, buffer, length) || !write_slot(ring, slot, on_ring)) {
+        return QELT_CQ_FAILED;
     }
-    write_slot(ring, slot, on_ring);
     trace_transfer(hw, "Control Send queue desc and buffer:\n", on_ring, buffer, length);
 
     if (hw->slow_device) VekDelayMilliseconds(kSlowDevicePauseMs);
     ring.next_to_use = slot_after(ring, slot);
     qelt_write_register(hw, ring.registers.tail, ring.next_to_use);
-    const bool completed =
-        VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, queue->send_timeout, kSendPauseUs, [&] {
-            // The slot holds the answer only once the head has passed it, so the head comes first.
-            const bool passed = qelt_read_register(hw, ring.registers.head) == ring.next_to_use;
-            read_slot(ring, slot, &on_ring);
-            return passed;
-        });
+    const bool completed = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, queue->send_timeout,
+                                   kSendPauseUs, [&] { return is_done(hw, ring); });
+    // The slot holds the answer only once the head has passed it.
+    const bool readable = read_slot(ring, slot, &on_ring);
+    const bool answered = completed && readable && _VekCopyFromDma(buffer, dma.address, length);
 
-    if (completed) {
+    if (answered) {
         *desc = on_ring;
-        qelt_copy_memory(buffer, dma.address, length, QELT_DMA_TO_HOST);
         if (desc->retval != 0) {
             qelt_debug_print(hw, QELT_DEBUG_DESCRIPTORS,
                              "Control Send Queue command completed with error 0x%X.\n",
@@ -221,28 +229,34 @@ qelt_status run_command(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_desc* desc, vo
     trace_transfer(hw, "AQTX: desc and buffer writeback:\n", *desc, buffer, length);
     if (ring.details[slot].write_back != nullptr) *ring.details[slot].write_back = on_ring;
     if (!completed) return refuse(hw, QELT_CQ_TIMEOUT, "Control Send Queue Writeback timeout.\n");
-    return on_ring.retval == 0 ? QELT_SUCCESS : QELT_CQ_FAILED;
+    return answered && on_ring.retval == 0 ? QELT_SUCCESS : QELT_CQ_FAILED;
 }
 
 // ---- Receiving
 
+bool copy_event(const qelt_cq_info& queue, uint16_t slot, qelt_cq_event* event) {
+    if (!read_slot(queue.receive, slot, &event->desc)) return false;
+    // The length is the firmware's, and may be more than the slot's buffer holds.
+    event->message_length =
+        std::min({event->desc.datalen, event->capacity, queue.receive_buffer_size});
+    return _VekCopyFromDma(event->buffer, queue.receive.buffers[slot].address,
+                           event->message_length);
+}
+
 qelt_status take_event(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_event* event) {
     qelt_cq_ring& ring = queue->receive;
     const uint16_t slot = ring.next_to_clean;
-    read_slot(ring, slot, &event->desc);
+    if (!copy_event(*queue, slot, event)) {  // it stays for the next call
+        event->desc = {};
+        event->message_length = 0;
+        return QELT_CQ_FAILED;
+    }
     const bool failed = (event->desc.flags & QELT_CQ_FLAG_ERROR) != 0;
     if (failed) {
         queue->last_receive_error = event->desc.retval;
         qelt_debug_print(hw, QELT_DEBUG_DESCRIPTORS,
                          "Control Receieve Queue Event received with error 0x%X.\n",
                          queue->last_receive_error);
-    }
-    // The length is the firmware's, and may be more than the slot's buffer holds.
-    event->message_length =
-        std::min({event->desc.datalen, event->capacity, queue->receive_buffer_size});
-    if (event->message_length != 0) {
-        qelt_copy_memory(event->buffer, ring.buffers[slot].address, event->message_length,
-                         QELT_DMA_TO_HOST);
     }
     trace_transfer(hw, "AQRX: desc and buffer:\n", event->desc, event->buffer,
                    event->message_length);
@@ -406,7 +420,7 @@ uint16_t qelt_clean_send_queue(qelt_hw* hw, qelt_cq_info* queue) {
         qelt_debug_print(hw, QELT_DEBUG_DESCRIPTORS, "ntc %d head %d.\n", slot, head);
         if (const qelt_cq_completion completion = ring.details[slot].completion) {
             qelt_cq_desc desc = {};
-            read_slot(ring, slot, &desc);
+            (void)read_slot(ring, slot, &desc);
             completion(hw, &desc);
         }
         qelt_set_memory(slot_address(ring, slot), 0, sizeof(qelt_cq_desc), QELT_DMA_MEMORY);

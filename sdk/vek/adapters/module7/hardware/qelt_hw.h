@@ -22,6 +22,7 @@ constexpr qelt_status QELT_BAD_RESET_KIND{-13};
 constexpr qelt_status QELT_NVM_BAD_RANGE{-50};
 constexpr qelt_status QELT_NVM_BAD_CHECKSUM{-51};  // wrong, or not computable
 constexpr qelt_status QELT_NVM_BLANK{-53};
+constexpr qelt_status QELT_REGISTER_UNREADABLE{-54};
 constexpr qelt_status QELT_CQ_FAILED{-100};  // the queue's last error says why
 constexpr qelt_status QELT_CQ_TIMEOUT{-101};
 constexpr qelt_status QELT_CQ_FULL{-102};

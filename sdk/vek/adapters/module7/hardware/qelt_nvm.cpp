@@ -99,10 +99,14 @@ qelt_status find_pba_block(qelt_hw* hw, uint16_t* block, uint16_t* words) {
 
 qelt_status qelt_init_nvm(qelt_hw* hw) {
     VekTraceEntry();
-    const uint32_t geometry = qelt_read_register(hw, QELT_NVM_GEOMETRY);
+    uint32_t geometry = 0;
+    uint32_t mode = 0;
+    qelt_status status = qelt_read_confirmed(hw, QELT_NVM_GEOMETRY, &geometry);
+    if (status == QELT_SUCCESS) status = qelt_read_confirmed(hw, QELT_NVM_MODE, &mode);
+    if (status != QELT_SUCCESS) return status;
     hw->nvm.shadow_ram_words = SMALLEST_SHADOW_RAM_WORDS
                                << GetBits(geometry, QELT_NVM_GEOMETRY_SIZE);
-    hw->nvm.blank = GetBits(qelt_read_register(hw, QELT_NVM_MODE), QELT_NVM_MODE_NORMAL) == 0;
+    hw->nvm.blank = GetBits(mode, QELT_NVM_MODE_NORMAL) == 0;
     if (!hw->nvm.blank) return QELT_SUCCESS;
     qelt_debug_print(hw, QELT_DEBUG_GENERAL, "NVM init error: unsupported blank mode.\n");
     return QELT_NVM_BLANK;

@@ -3,6 +3,7 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "registers/confirmed_read.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/os.h"
@@ -20,6 +21,11 @@ uint32_t qelt_read_register(qelt_hw* hw, uint32_t offset) {
 
 void qelt_write_register(qelt_hw* hw, uint32_t offset, uint32_t value) {
     (void)VekWriteMacRegister32(hw->adapter, offset, value);
+}
+
+qelt_status qelt_read_confirmed(qelt_hw* hw, uint32_t offset, uint32_t* value) {
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(hw->adapter, offset, value);
+    return status == VEK_SUCCESS && *value != UINT32_MAX ? QELT_SUCCESS : QELT_REGISTER_UNREADABLE;
 }
 
 void* qelt_copy_memory(void* destination, const void* source, uint32_t length,

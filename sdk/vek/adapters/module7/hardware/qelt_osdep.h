@@ -6,6 +6,9 @@
 
 uint32_t qelt_read_register(qelt_hw* hw, uint32_t offset);  // 0 when the access is refused
 void qelt_write_register(qelt_hw* hw, uint32_t offset, uint32_t value);
+// For registers on which it depends what is written, and how: a lost access does not pass for a
+// value. QELT_REGISTER_UNREADABLE when the register cannot be read.
+qelt_status qelt_read_confirmed(qelt_hw* hw, uint32_t offset, uint32_t* value);
 
 enum qelt_copy_direction : uint32_t {
     QELT_HOST_TO_HOST,

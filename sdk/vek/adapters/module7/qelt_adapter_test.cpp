@@ -15,7 +15,8 @@ TEST(QeltOpening, TouchesTheRegistersInOrder) {
     EXPECT_EQ(log.Order({0xB6100, 0xB6108, 0x73254, 0x9CE78, 0x80000, 0x80100, 0x80200, 0x80300,
                          0x80400, 0x80080, 0x80180, 0x80280, 0x80380, 0x80480}),
               "rB6100 rB6108 r73254 r9CE78 w80300 w80400 w80200 w80000 w80100 r80000 "
-              "w80380 w80480 w80280 w80080 w80180 w80480 r80080 r80300 w80400 cmd1 r80300");
+              "r80100 w80380 w80480 w80280 w80080 w80180 w80480 r80080 r80180 r80300 w80400 cmd1 "
+              "r80300");
     EXPECT_EQ(log.Writes().At({0x80300, 0x80400, 0x80200, 0x80380, 0x80480, 0x80280}).Pairs(),
               (REGISTER_WRITES{{0x80300, 0},
                                {0x80400, 0},
@@ -124,19 +125,22 @@ TEST(QeltOpening, LeavesNothingBehindWhicheverStepFails) {
 }
 
 // With a wrong mode, flash would be written past the firmware.
-TEST(QeltOpening, NoLostAccessChangesSizeOrMode) {
+TEST(QeltOpening, NoLostAccessChangesSizeOrModeOrForeignMemory) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
-        QELT_BENCH bench("flash=1", kDriverMode);
-        bench.ExpectLeftovers = event == MACHINE_REQUEST;
         FailEachStep({event}, [&](FAILING_STEP& step) {
+            QELT_BENCH bench("flash=1", kDriverMode);
+            bench.ExpectLeftovers = event == MACHINE_REQUEST;
             step.Arm();
             const VEK_STATUS status = bench.Open();
             step.Disarm();
             if (status == VEK_SUCCESS) {
                 EXPECT_EQ(bench.Hw()->nvm.shadow_ram_words, QELT_MODEL_SHADOW_RAM_WORDS);
                 EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), 0u);
+                const VEK_FLASH_INFO& flash = bench.Handle->Flash;
+                EXPECT_TRUE(flash.FlashWindow == nullptr || flash.FlashSize == 0x10'0000);
+                (void)VekWriteEeprom16(bench.Handle, 9, 1);
             }
-            bench.Close();
+            EXPECT_EQ(MachineStrayAccesses(), 0u);
         });
     }
 }

@@ -59,6 +59,19 @@ TEST(QeltAdminQueue, TranslatesEveryEndOfACommand) {
     EXPECT_EQ(Send(bench), VEK_SUCCESS);
 }
 
+TEST(QeltAdminQueue, AResetDoesNotPassForTheAnswerToTheLastSlot) {
+    QELT_OPEN_BENCH bench;
+    const qelt_cq_ring& ring = bench.Hw()->admin_queue.send;
+    while (ring.next_to_use != ring.count - 1) ASSERT_EQ(Send(bench), VEK_SUCCESS);
+    bench.Switches().Intercept = [&](BRENQ_MODEL_COMMAND&) {
+        for (const uint32_t cleared : {0x80300, 0x80200}) {
+            ModelForceBits(bench.Device, cleared, UINT32_MAX, 0);
+        }
+        return false;
+    };
+    EXPECT_EQ(Send(bench), VEK_ADMINQ_TIMEOUT);
+}
+
 TEST(QeltAdminQueue, CallsTheCookieWhenTheSlotIsReclaimed) {
     QELT_OPEN_BENCH bench;
     static std::vector<uint32_t> builds;

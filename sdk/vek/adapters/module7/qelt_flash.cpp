@@ -86,8 +86,9 @@ VEK_STATUS _VekQeltReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) { return VEK
 void _VekQeltStoreFlashAddress(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     uint64_t& address = handle->Flash.FlashBarAddress;
-    const uint32_t window = qelt_read_register(_VekQeltHw(handle), QELT_FLASH_WINDOW);
-    if (GetBits(window, QELT_FLASH_WINDOW_EXPOSED) == 0) {
+    uint32_t window = 0;
+    if (qelt_read_confirmed(_VekQeltHw(handle), QELT_FLASH_WINDOW, &window) != QELT_SUCCESS ||
+        GetBits(window, QELT_FLASH_WINDOW_EXPOSED) == 0) {
         address = 0;
         VekDebugPrint(kTraceSetUp,
                       "Flash Physical Address: 00000000'00000000 - we are in Protected Flash mode "
@@ -115,7 +116,10 @@ VEK_STATUS _VekQeltMapAndIdFlash(VEK_ADAPTER_HANDLE handle) {
                                "ERROR: Flash was not mapped, as it is not exposed on BAR0/1.\n");
     }
 
-    const uint32_t window = qelt_read_register(_VekQeltHw(handle), QELT_FLASH_WINDOW);
+    uint32_t window = 0;
+    if (qelt_read_confirmed(_VekQeltHw(handle), QELT_FLASH_WINDOW, &window) != QELT_SUCCESS) {
+        return VEK_REGISTERS_UNREACHABLE;
+    }
     const uint32_t window_size = SMALLEST_FLASH_WINDOW << GetBits(window, QELT_FLASH_WINDOW_SIZE);
     if (flash.FlashDeviceSize == 0 || flash.FlashDeviceSize > window_size) {
         if (flash.FlashDeviceSize == 0) flash.FlashDeviceSize = window_size;

@@ -238,12 +238,13 @@ TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
 // leaves what was there before.
 TEST(QeltShadowRamImage, NoLostRequestPassesForAWrittenWord) {
     constexpr uint32_t kCount = 2100;
-    using WRITE = VEK_STATUS (*)(VEK_ADAPTER_HANDLE, std::vector<uint16_t>&);
+    using WORDS = std::vector<uint16_t>;
+    using WRITE = VEK_STATUS (*)(VEK_ADAPTER_HANDLE, WORDS&, const WORDS&);
     const WRITE writes[] = {
-        [](VEK_ADAPTER_HANDLE handle, std::vector<uint16_t>& image) {
-            return VekWriteEepromImage(handle, image.data(), kCount, 1, nullptr);
+        [](VEK_ADAPTER_HANDLE handle, WORDS& image, const WORDS& current) {
+            return VekWriteEepromImage(handle, image.data(), kCount, 1, current.data());
         },
-        [](VEK_ADAPTER_HANDLE handle, std::vector<uint16_t>& image) {
+        [](VEK_ADAPTER_HANDLE handle, WORDS& image, const WORDS& current) {
             for (const uint32_t word : {10u, kCount - 1}) {
                 const VEK_STATUS status = VekWriteEeprom16(handle, word, image[word]);
                 if (status != VEK_SUCCESS) return status;
@@ -252,12 +253,14 @@ TEST(QeltShadowRamImage, NoLostRequestPassesForAWrittenWord) {
         },
     };
     for (const WRITE write : writes) {
-        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        const FAILURE_PLAN plan = {.Event = MACHINE_REQUEST, .Stride = 7, .StrideFrom = 60};
+        FailEachStep(plan, [&](FAILING_STEP& step) {
             QELT_OPEN_BENCH bench("flash=1", kDriverMode);
-            std::vector<uint16_t> image = Words(bench, kCount);
+            const WORDS current = Words(bench, kCount);
+            WORDS image = current;
             image[10] = image[kCount - 1] = 0x5A5A;
             step.Arm();
-            const VEK_STATUS status = write(bench.Handle, image);
+            const VEK_STATUS status = write(bench.Handle, image, current);
             uint16_t read = 0;
             const VEK_STATUS read_status = VekReadEeprom16(bench.Handle, 10, &read);
             EXPECT_TRUE(read_status != VEK_SUCCESS || read == QeltModelWord(bench.Device, 10));

@@ -121,10 +121,11 @@ void enable_ring(brenq_hw* hw, const brenq_adminq_ring& ring, uint32_t entries) 
                          ring.descriptors.physical);
 }
 
+// With half an address the firmware would use memory that is not ours.
 brenq_status check_base(brenq_hw* hw, const brenq_adminq_ring& ring) {
-    const uint32_t base_low = brenq_read_register(hw, ring.registers.base_low);
-    return base_low == static_cast<uint32_t>(ring.descriptors.physical) ? BRENQ_SUCCESS
-                                                                        : BRENQ_AQ_FAILED;
+    const uint64_t low = brenq_read_register(hw, ring.registers.base_low);
+    const uint64_t high = brenq_read_register(hw, ring.registers.base_high);
+    return (high << 32 | low) == ring.descriptors.physical ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
 }
 
 // The registers go first: the firmware must let go of the memory. Those of the tools queue may

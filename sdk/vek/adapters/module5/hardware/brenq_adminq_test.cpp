@@ -128,6 +128,7 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
     } cases[] = {
         {"no buffers", [](B b) { b.Hw->aq.receive_buffer_size = 0; }, -4, 0},
         {"send base stuck", [](B b) { ModelForceBits(b.Device, 0x80000, 1, 1); }, -53, 0},
+        {"half of it lost", [](B b) { ModelForceBits(b.Device, 0x80100, ~0u, 0); }, -53, 0},
         {"receive base stuck", [](B b) { ModelForceBits(b.Device, 0x80080, 1, 1); }, -53, 0},
         {"version refused", [](B b) { BrenqModelAnswer(b.Device, 0x0001, 9); }, -53, 0},
         {"ten attempts", [](B b) { BrenqModelFreeze(b.Device, true); }, -54, 10 * (250 + 100)},

@@ -9,7 +9,8 @@
 // From the vendor and device ID alone. An unknown device of the maker is no failure: it becomes
 // BRENQ_MAC_UNRECOGNISED.
 brenq_status brenq_set_mac_type(brenq_hw* hw);
-// After BRENQ_BLANK_NVM the structure is complete as well.
+// After BRENQ_BLANK_NVM the structure is complete as well. BRENQ_FAILED: the registers that tell
+// the port, the function or the NVM's size cannot be read.
 brenq_status brenq_init_shared_code(brenq_hw* hw);
 
 struct brenq_poll_result {

@@ -234,6 +234,7 @@ TEST(BrenqNvmChecksum, NoLostAccessGivesAWrongSum) {
         BRENQ_HW_BENCH bench(settings, event == MACHINE_REQUEST ? kDriverMode : "");
         bench.Hw->nvm.shadow_ram_words = 2048;
         FillWithPattern(bench, 1, 0x20);
+        BrenqModelSetWord(bench.Device, 3, 0);  // which is also what a lost access may give
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
         uint16_t right = 0;
         ASSERT_EQ(brenq_calc_nvm_checksum(bench.Hw, &right), 0);

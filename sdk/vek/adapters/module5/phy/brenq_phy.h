@@ -15,6 +15,7 @@ void _VekBrenqTracePhyEntry(const char* function = __builtin_FUNCTION());
 // ---- What is there
 
 // For the opening. VEK_INVALID_PARAMETER: the adapter has no external PHY.
+// VEK_REGISTERS_UNREACHABLE: the PHY's address cannot be read.
 VEK_STATUS _VekBrenqFillExternalPhyInfo(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekBrenqGetExternalPhyType(VEK_ADAPTER_HANDLE handle, uint32_t* type);
 VEK_STATUS _VekBrenqGetExternalPhyAddress(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port,

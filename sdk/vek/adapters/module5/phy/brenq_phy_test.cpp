@@ -36,6 +36,26 @@ TEST(BrenqPhy, TheOpeningFindsThePhyOfEachDevice) {
     }
 }
 
+TEST(BrenqPhy, NoLostAccessAtTheOpeningMakesItAnotherPort) {
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
+        BRENQ_BENCH bench(kCopperAdapter, kDriverMode);
+        bench.Device = MachineDevice("0:3:0.1");
+        bench.ExpectLeftovers = event == MACHINE_REQUEST;
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            step.Arm();
+            const VEK_STATUS status = bench.Open();
+            step.Disarm();
+            if (status == VEK_SUCCESS) {
+                EXPECT_EQ(VekGetPortNumber(bench.Handle), 1u);
+                EXPECT_EQ(_VekBrenqHw(bench.Handle)->port, 1);
+                EXPECT_EQ(_VekBrenqHw(bench.Handle)->pf_number, 1);
+                EXPECT_EQ(VekGetPhyAddress(bench.Handle), 13u);
+            }
+            bench.Close();
+        });
+    }
+}
+
 TEST(BrenqPhy, MdioPortMode2SetsUpThePinsInPlaceOfAPhy) {
     BRENQ_BENCH bench(kCopperAdapter);
     BrenqModelSwitches(bench.Device).ExtraCapabilities = {{.Id = 0x63, .Number = 1, .Logical = 2}};

@@ -111,8 +111,10 @@ qelt_status program_ring(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_ring* ring) {
         for (uint32_t slot = 0; slot < ring->count; ++slot) arm_slot(*queue, slot);
         qelt_write_register(hw, registers.tail, ring->count - 1);
     }
-    const bool taken = qelt_read_register(hw, registers.base_low) == static_cast<uint32_t>(base);
-    return taken ? QELT_SUCCESS : QELT_CQ_FAILED;
+    // With half an address the firmware would use memory that is not ours.
+    const uint64_t low = qelt_read_register(hw, registers.base_low);
+    const uint64_t high = qelt_read_register(hw, registers.base_high);
+    return (high << 32 | low) == base ? QELT_SUCCESS : QELT_CQ_FAILED;
 }
 
 qelt_status init_ring(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_ring* ring, uint16_t entries,

@@ -26,8 +26,9 @@ TEST(BrenqToolsQueue, IsTakenByTheFirstAcquireAndGivenBackByTheLastRelease) {
     BRENQ_OPEN_BENCH bench;
     MachineClearLog();
     ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
-    EXPECT_TRUE(QueueTraffic().starts_with(
-        "r80240 w80340 w80440 w80240 w80040 w80140 r80040 w803C0 w804C0 w802C0 w800C0 w801C0 "))
+    EXPECT_TRUE(
+        QueueTraffic().starts_with("r80240 w80340 w80440 w80240 w80040 w80140 r80040 r80140 w803C0 "
+                                   "w804C0 w802C0 w800C0 w801C0 "))
         << QueueTraffic();
     ASSERT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(_VekBrenqReleaseToolsAdminQ(bench.Handle), VEK_SUCCESS);

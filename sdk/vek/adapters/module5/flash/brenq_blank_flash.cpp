@@ -391,6 +391,7 @@ VEK_STATUS _VekBrenqEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector)
     const REGISTER_STEP steps[] = {
         Write(BRENQ_FLASH_CONTROL, command),
         kWaitForSectorErase,
+        kWaitForSectorErase,  // a lost access reads as idle, and a busy part takes no bytes
     };
     return VekPlayRegisterSteps(handle, steps) == VEK_SUCCESS ? VEK_SUCCESS
                                                               : VEK_FLASH_WRITE_FAILED;

@@ -187,15 +187,31 @@ TEST(BrenqBlankFlash, ALostRequestLosesNothingAroundAWord) {
         const BYTES before = Snapshot(bench);
         BYTES after = before;
         PutWord(after, 2 * 0x544, 0x1234);
-        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 1999}, [&](FAILING_STEP& step) {
-            std::ranges::copy(before, BrenqModelFlash(bench.Device).begin());
-            step.Arm();
-            const VEK_STATUS status =
-                _VekBrenqBlankFlashWriteImmediateField(bench.Handle, field, 0x1234);
-            step.Disarm();
-            EXPECT_TRUE(Snapshot(bench) == (status == VEK_SUCCESS ? after : before));
-        });
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 4999, .StrideFrom = 20},
+                     [&](FAILING_STEP& step) {
+                         std::ranges::copy(before, BrenqModelFlash(bench.Device).begin());
+                         step.Arm();
+                         const VEK_STATUS status =
+                             _VekBrenqBlankFlashWriteImmediateField(bench.Handle, field, 0x1234);
+                         step.Disarm();
+                         EXPECT_TRUE(Snapshot(bench) == (status == VEK_SUCCESS ? after : before));
+                     });
     }
+}
+
+// The part takes no byte before its erase is over.
+TEST(BrenqBlankFlash, ALostRequestAroundTheEraseLosesNoByte) {
+    BRENQ_OPEN_BENCH bench("blank=1", kBrenqToolsFlags, kDriverMode);
+    const BYTES old(4096, 0);
+    const BYTES sector(4096, 0x5A);
+    FailEachStep({.Event = MACHINE_REQUEST, .Last = 16}, [&](FAILING_STEP& step) {
+        const auto flash = BrenqModelFlash(bench.Device).first(4096);
+        std::ranges::copy(old, flash.begin());
+        step.Arm();
+        const VEK_STATUS status = _VekBrenqWriteFlashSector(bench.Handle, 0, sector.data(), 4096);
+        step.Disarm();
+        EXPECT_TRUE(std::ranges::equal(flash, status == VEK_SUCCESS ? sector : old));
+    });
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "module5/flash/brenq_blank_flash.h"
 
-#include <cstring>
 #include <iterator>
 #include <span>
 
@@ -29,7 +28,6 @@ constexpr uint8_t kSectionPointerWords[] = {
 constexpr uint32_t kVpdSection = 9;
 constexpr uint32_t kAlternateAutoLoadSection = 18;
 
-constexpr uint32_t kSectorReadings = 4;
 // After a failure the contents of an erased sector exist in memory only, so they are written again.
 constexpr uint32_t kSectorTries = 2;
 
@@ -55,27 +53,17 @@ constexpr SECTOR_MESSAGES kChecksumMessages = {"ERROR: Failed to read flash sect
 
 struct SECTOR_BUFFER {
     uint32_t Number = UINT32_MAX;  // none yet
-    uint8_t Bytes[kSectorBytes] = {};
+    uint8_t Bytes[kSectorBytes];
 
     bool Holds(uint32_t offset) const { return Number == offset / kSectorBytes; }
     uint8_t* At(uint32_t offset) { return &Bytes[offset % kSectorBytes]; }
 };
 
-// What is read here is written back, and a lost access reads zeros or ones in place of an error. So
-// the sector has to read the same twice in a row.
 VEK_STATUS LoadSector(VEK_ADAPTER_HANDLE handle, uint32_t offset, SECTOR_BUFFER* sector) {
     if (sector->Holds(offset)) return VEK_SUCCESS;
     sector->Number = offset / kSectorBytes;
-    uint8_t previous[kSectorBytes];
-    for (uint32_t readings = 0; readings < kSectorReadings; ++readings) {
-        std::memcpy(previous, sector->Bytes, kSectorBytes);
-        uint32_t size = kSectorBytes;
-        const VEK_STATUS status =
-            _VekBrenqReadFlashSector(handle, sector->Number, sector->Bytes, &size);
-        if (status != VEK_SUCCESS) return status;
-        if (readings > 0 && std::memcmp(previous, sector->Bytes, kSectorBytes) == 0) return status;
-    }
-    return VEK_FLASH_READ_FAILED;
+    uint32_t size = sizeof sector->Bytes;
+    return _VekBrenqReadFlashSector(handle, sector->Number, sector->Bytes, &size);
 }
 
 VEK_STATUS StoreSector(VEK_ADAPTER_HANDLE handle, const SECTOR_BUFFER& sector) {

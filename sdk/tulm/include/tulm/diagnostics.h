@@ -462,185 +462,191 @@ using TULM_TUNNEL_FILTER_SETUP = VEK_STATUS(TULM_ADAPTER_NODE* adapter, uint32_t
 // - `parameters` and `settings` are the caller's and may come back changed.
 // - A test ends when *stop reads TULM_STOP, and looks before every packet, register or attempt.
 // - `text` has TULM_TEST_TEXT_SIZE bytes and receives, line by line, what the operator should know.
+// clang-format off
 struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
     // `settings` is required.
-    TULM_LOOPBACK_TEST* Loopback;                    // 2
-    TULM_PACKET_TEST* TransmitAndReceiveSamePacket;  // 3
-    TULM_PACKET_TEST* TransmitSamePacket;            // 4
+    TULM_LOOPBACK_TEST* Loopback;                                                             // 2
+    TULM_PACKET_TEST* TransmitAndReceiveSamePacket;                                           // 3
+    TULM_PACKET_TEST* TransmitSamePacket;                                                     // 4
     // `destination` is not read.
-    VEK_STATUS(*CustomBlastTransmit)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, const uint8_t* destination,
-     TULM_STOP_WORD* stop);  // 5
+    VEK_STATUS (*CustomBlastTransmit)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+        const uint8_t* destination, TULM_STOP_WORD* stop);                                    // 5
     // 10, 100 or 1000, not a speed mask.
-    VEK_STATUS(*SetupExternalLoopback)
-    (TULM_ADAPTER_NODE* adapter, uint32_t megabits_per_second,
-     TULM_TXRX_PARAMETERS* parameters);  // 6
+    VEK_STATUS (*SetupExternalLoopback)(
+        TULM_ADAPTER_NODE* adapter, uint32_t megabits_per_second,
+        TULM_TXRX_PARAMETERS* parameters);                                                    // 6
     // Stores the hardware's count in Statistics.PacketsSent. Empty: packets are counted in
     // software.
-    VEK_STATUS(*GetHardwareTransmitCount)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters);  // 7
+    VEK_STATUS (*GetHardwareTransmitCount)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters);                        // 7
     // Its status does not decide the opening.
-    TULM_ADAPTER_OPERATION* InitializeDiagnostics;  // 8
+    TULM_ADAPTER_OPERATION* InitializeDiagnostics;                                            // 8
     // The caller clears the record first.
-    VEK_STATUS(*GetDefaultLinkSettings)
-    (TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);  // 9
+    VEK_STATUS (*GetDefaultLinkSettings)(
+        TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);                             // 9
     // Fields that a family does not count keep the caller's value.
-    VEK_STATUS(*GetIeeeStatistics)
-    (TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics);                        // 10
-    VEK_STATUS (*SetValueAndFlag)(TULM_ADAPTER_NODE* adapter, uint32_t value, bool flag);  // 11
+    VEK_STATUS (*GetIeeeStatistics)(
+        TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics);                        // 10
+    VEK_STATUS (*SetValueAndFlag)(TULM_ADAPTER_NODE* adapter, uint32_t value, bool flag);     // 11
     // Receives one packet; on success *good is the hardware's verdict on its IPv4 checksum.
-    VEK_STATUS(*CheckReceiveChecksumOffload)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
-     bool* good);  // 12
+    VEK_STATUS (*CheckReceiveChecksumOffload)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, TULM_STOP_WORD* stop,
+        bool* good);                                                                          // 12
     // Its status is the status of the opening.
-    VEK_STATUS (*SetDefaultLoopbackMode)(TULM_ADAPTER_NODE* adapter, uint32_t init_flags);  // 13
-    VEK_STATUS(*TestIovMailbox)
-    (TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtual_function, TULM_STOP_WORD* stop);  // 14
+    VEK_STATUS (*SetDefaultLoopbackMode)(TULM_ADAPTER_NODE* adapter, uint32_t init_flags);    // 13
+    VEK_STATUS (*TestIovMailbox)(
+        TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* virtual_function,
+        TULM_STOP_WORD* stop);                                                                // 14
     // `descriptor` has 4 words. `damaged`: the frame left with a wrong CRC, which must be reported.
-    VEK_STATUS(*CheckSctpCrcOffload)
-    (TULM_ADAPTER_NODE* adapter, const uint32_t* descriptor, uint32_t expected_crc,
-     const uint8_t* frame, bool damaged);  // 15
+    VEK_STATUS (*CheckSctpCrcOffload)(
+        TULM_ADAPTER_NODE* adapter, const uint32_t* descriptor, uint32_t expected_crc,
+        const uint8_t* frame, bool damaged);                                                  // 15
     // The caller has allocated the filter table.
-    VEK_STATUS(*SetupFiveTupleFilters)
-    (TULM_ADAPTER_NODE* adapter, VEK_FIVE_TUPLE_CONFIGURATION* configuration);  // 16
+    VEK_STATUS (*SetupFiveTupleFilters)(
+        TULM_ADAPTER_NODE* adapter, VEK_FIVE_TUPLE_CONFIGURATION* configuration);             // 16
     // `enable` sets all four outputs; otherwise *addresses is the number of addresses to remove.
-    VEK_STATUS(*SetupQuvixForTest)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools, uint32_t* queues_per_pool,
-     uint8_t* spread, bool enable);  // 17
+    VEK_STATUS (*SetupQuvixForTest)(
+        TULM_ADAPTER_NODE* adapter, uint32_t* addresses, uint32_t* pools,
+        uint32_t* queues_per_pool, uint8_t* spread, bool enable);                             // 17
     // `loopback_mode` wins over the one in `settings`.
-    VEK_STATUS(*TestLoopback)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
-     uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop,
-     uint32_t loopback_mode);                     // 18
-    TULM_LOOPBACK_TEST* TestPhyLoopback;          // 19
-    TULM_LOOPBACK_TEST* TestPcsPhyLoopback;       // 20
-    TULM_LOOPBACK_TEST* TestMacLoopback;          // 21
-    TULM_LOOPBACK_TEST* TestSwitchLoopback;       // 22
-    TULM_LOOPBACK_TEST* TestTransceiverLoopback;  // 23
+    VEK_STATUS (*TestLoopback)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+        VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
+        TULM_STOP_WORD* stop, uint32_t loopback_mode);                                        // 18
+    TULM_LOOPBACK_TEST* TestPhyLoopback;                                                      // 19
+    TULM_LOOPBACK_TEST* TestPcsPhyLoopback;                                                   // 20
+    TULM_LOOPBACK_TEST* TestMacLoopback;                                                      // 21
+    TULM_LOOPBACK_TEST* TestSwitchLoopback;                                                   // 22
+    TULM_LOOPBACK_TEST* TestTransceiverLoopback;                                              // 23
     // What a pass leaves in *failing_register differs by family: judge by the status.
-    VEK_STATUS(*TestRegisters)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* failing_register, TULM_STOP_WORD* stop);  // 24
-    TULM_ADAPTER_OPERATION* TestInterrupt;                                           // 25
-    TULM_HARDWARE_TEST* TestFifo;                                                    // 26
-    TULM_HARDWARE_TEST* TestLink;                                                    // 27
-    TULM_TRAFFIC_TEST* TestTransmit;                                                 // 28
+    VEK_STATUS (*TestRegisters)(
+        TULM_ADAPTER_NODE* adapter, uint32_t* failing_register, TULM_STOP_WORD* stop);        // 24
+    TULM_ADAPTER_OPERATION* TestInterrupt;                                                    // 25
+    TULM_HARDWARE_TEST* TestFifo;                                                             // 26
+    TULM_HARDWARE_TEST* TestLink;                                                             // 27
+    TULM_TRAFFIC_TEST* TestTransmit;                                                          // 28
     // `payload_file` is read for the custom data pattern only.
-    VEK_STATUS(*TestCustomBlastTransmit)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
-     const uint8_t* destination, const char* payload_file, TULM_STOP_WORD* stop);  // 29
+    VEK_STATUS (*TestCustomBlastTransmit)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+        VEK_LINK_SETTINGS* settings, const uint8_t* destination, const char* payload_file,
+        TULM_STOP_WORD* stop);                                                                // 29
     // `data` describes what the sender builds.
-    TULM_LOOPBACK_TEST* TestReceive;  // 30
+    TULM_LOOPBACK_TEST* TestReceive;                                                          // 30
     // Shows its phase in *stop: 3 waiting for link, 4 sending, 1 no link.
-    TULM_COUNTED_TEST* TestTransmitWithConfirm;  // 31
+    TULM_COUNTED_TEST* TestTransmitWithConfirm;                                               // 31
     // Shows its phase in *stop: 4 receiving, 1 done.
-    TULM_COUNTED_TEST* TestReceivePackets;      // 32
-    TULM_TRAFFIC_TEST* TestTransmitAndReceive;  // 33
-    VEK_STATUS(*TestSender)
-    (TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS* settings,
-     uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop);  // 34
+    TULM_COUNTED_TEST* TestReceivePackets;                                                    // 32
+    TULM_TRAFFIC_TEST* TestTransmitAndReceive;                                                // 33
+    VEK_STATUS (*TestSender)(
+        TULM_ADAPTER_NODE* adapter, uint32_t packet_count, VEK_LINK_SETTINGS* settings,
+        uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop);                     // 34
     // A stop command from the other station sets *stop to 1.
-    TULM_FEATURE_TEST* TestResponder;                  // 35
-    TULM_ADAPTER_OPERATION* TestEeprom;                // 36
-    TULM_TIMESYNC_TEST* TestTimesyncMasterMode;        // 37
-    TULM_TIMESYNC_TEST* TestTimesyncSlaveMode;         // 38
-    TULM_PACKET_TEST* TestTransmitAndReceiveLockStep;  // 39
+    TULM_FEATURE_TEST* TestResponder;                                                         // 35
+    TULM_ADAPTER_OPERATION* TestEeprom;                                                       // 36
+    TULM_TIMESYNC_TEST* TestTimesyncMasterMode;                                               // 37
+    TULM_TIMESYNC_TEST* TestTimesyncSlaveMode;                                                // 38
+    TULM_PACKET_TEST* TestTransmitAndReceiveLockStep;                                         // 39
     // Writes the broadcast address into the 6 bytes of `destination`.
-    VEK_STATUS(*TestReceiveDump)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint8_t* destination,
-     TULM_STOP_WORD* stop);  // 40
-    VEK_STATUS(*TestIpSecurity)
-    (TULM_ADAPTER_NODE* adapter, const void* vectors, TULM_STOP_WORD* stop);  // 41
-    TULM_ADAPTER_OPERATION* TestModem;                                        // 42
+    VEK_STATUS (*TestReceiveDump)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint8_t* destination,
+        TULM_STOP_WORD* stop);                                                                // 40
+    VEK_STATUS (*TestIpSecurity)(
+        TULM_ADAPTER_NODE* adapter, const void* vectors, TULM_STOP_WORD* stop);               // 41
+    TULM_ADAPTER_OPERATION* TestModem;                                                        // 42
     // `media` is 1 or 3; any other value is false.
-    bool (*CheckMediaSelect)(TULM_ADAPTER_NODE* adapter, uint32_t media);  // 43
+    bool (*CheckMediaSelect)(TULM_ADAPTER_NODE* adapter, uint32_t media);                     // 43
     // Not every result writes a grade: preset it.
-    VEK_STATUS(*GetCableQuality)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* grade, TULM_CABLE_QUALITY* quality);  // 44
-    TULM_ADAPTER_OPERATION* TestFirmwareInterface;                               // 45
-    TULM_ADAPTER_OPERATION* TestKxb;                                             // 46
-    VEK_STATUS(*GetKxbStatus)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code, uint32_t* firmware_field);  // 47
+    VEK_STATUS (*GetCableQuality)(
+        TULM_ADAPTER_NODE* adapter, uint32_t* grade, TULM_CABLE_QUALITY* quality);            // 44
+    TULM_ADAPTER_OPERATION* TestFirmwareInterface;                                            // 45
+    TULM_ADAPTER_OPERATION* TestKxb;                                                          // 46
+    VEK_STATUS (*GetKxbStatus)(
+        TULM_ADAPTER_NODE* adapter, uint32_t* state, uint32_t* code,
+        uint32_t* firmware_field);                                                            // 47
     // Empty or "Not Implemented": the entry point runs a loopback test of its own.
-    TULM_PRESET_LOOPBACK_TEST* PerformPreconfiguredLoopbackTest;          // 48
-    TULM_PRESET_LOOPBACK_TEST* PerformExtendedPreconfiguredLoopbackTest;  // 49
-    TULM_ADAPTER_OPERATION* TestCircuitBreaker;                           // 50
-    TULM_FEATURE_TEST* TestTxChecksumOffload;                             // 51
-    TULM_FEATURE_TEST* TestVlan;                                          // 52
-    TULM_FEATURE_TEST* TestPortVlan;                                      // 53
-    TULM_FEATURE_TEST* TestQuvix;                                         // 54
-    TULM_FEATURE_TEST* TestDceArbiter;                                    // 55
-    TULM_FEATURE_TEST* TestMultipleRxQueues;                              // 56
-    TULM_FEATURE_TEST* TestRxChecksumOffload;                             // 57
-    TULM_FEATURE_TEST* TestNfsPacketType;                                 // 58
-    TULM_ADAPTER_OPERATION* TestPhyPowerDown;                             // 59
+    TULM_PRESET_LOOPBACK_TEST* PerformPreconfiguredLoopbackTest;                              // 48
+    TULM_PRESET_LOOPBACK_TEST* PerformExtendedPreconfiguredLoopbackTest;                      // 49
+    TULM_ADAPTER_OPERATION* TestCircuitBreaker;                                               // 50
+    TULM_FEATURE_TEST* TestTxChecksumOffload;                                                 // 51
+    TULM_FEATURE_TEST* TestVlan;                                                              // 52
+    TULM_FEATURE_TEST* TestPortVlan;                                                          // 53
+    TULM_FEATURE_TEST* TestQuvix;                                                             // 54
+    TULM_FEATURE_TEST* TestDceArbiter;                                                        // 55
+    TULM_FEATURE_TEST* TestMultipleRxQueues;                                                  // 56
+    TULM_FEATURE_TEST* TestRxChecksumOffload;                                                 // 57
+    TULM_FEATURE_TEST* TestNfsPacketType;                                                     // 58
+    TULM_ADAPTER_OPERATION* TestPhyPowerDown;                                                 // 59
     // True prepares the PHY; a second call with false judges.
-    VEK_STATUS (*TestLinkDisconnect)(TULM_ADAPTER_NODE* adapter, bool prepare);  // 60
-    TULM_FEATURE_TEST* TestLinkSec;                                              // 61
-    TULM_FEATURE_TEST* TestIpSec;                                                // 62
-    TULM_FEATURE_TEST* TestIpSecWithTso;                                         // 63
+    VEK_STATUS (*TestLinkDisconnect)(TULM_ADAPTER_NODE* adapter, bool prepare);               // 60
+    TULM_FEATURE_TEST* TestLinkSec;                                                           // 61
+    TULM_FEATURE_TEST* TestIpSec;                                                             // 62
+    TULM_FEATURE_TEST* TestIpSecWithTso;                                                      // 63
     // Keeps the numbering.
-    TULM_ADAPTER_OPERATION* Unused64;  // 64
+    TULM_ADAPTER_OPERATION* Unused64;                                                         // 64
     // `filter` is 0 to 7.
-    VEK_STATUS(*TestBcnRx)
-    (TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint32_t filter,
-     TULM_STOP_WORD* stop);           // 65
-    TULM_FEATURE_TEST* TestBcnTx;     // 66
-    TULM_HARDWARE_TEST* TestIov;      // 67
-    TULM_FEATURE_TEST* TestTimeSync;  // 68
+    VEK_STATUS (*TestBcnRx)(
+        TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, uint32_t filter,
+        TULM_STOP_WORD* stop);                                                                // 65
+    TULM_FEATURE_TEST* TestBcnTx;                                                             // 66
+    TULM_HARDWARE_TEST* TestIov;                                                              // 67
+    TULM_FEATURE_TEST* TestTimeSync;                                                          // 68
     // Always called without `settings`.
-    TULM_FEATURE_TEST* TestWakeUpFilters;         // 69
-    TULM_FEATURE_TEST* TestSctpTxCrcOffload;      // 70
-    TULM_FEATURE_TEST* TestSctpRxCrcOffload;      // 71
-    TULM_HARDWARE_TEST* TestRxFilters;            // 72
-    TULM_FEATURE_TEST* TestRscOffload;            // 73
-    TULM_FEATURE_TEST* TestFcoeCrcOffload;        // 74
-    TULM_ADAPTER_OPERATION* TestFlashSecurity;    // 75
-    TULM_HARDWARE_TEST* TestNvmAutoload;          // 76
-    TULM_ADAPTER_OPERATION* CalculateThroughput;  // 77
-    TULM_BYTE_COUNTER* GetTransmittedByteCount;   // 78
-    TULM_BYTE_COUNTER* GetReceivedByteCount;      // 79
+    TULM_FEATURE_TEST* TestWakeUpFilters;                                                     // 69
+    TULM_FEATURE_TEST* TestSctpTxCrcOffload;                                                  // 70
+    TULM_FEATURE_TEST* TestSctpRxCrcOffload;                                                  // 71
+    TULM_HARDWARE_TEST* TestRxFilters;                                                        // 72
+    TULM_FEATURE_TEST* TestRscOffload;                                                        // 73
+    TULM_FEATURE_TEST* TestFcoeCrcOffload;                                                    // 74
+    TULM_ADAPTER_OPERATION* TestFlashSecurity;                                                // 75
+    TULM_HARDWARE_TEST* TestNvmAutoload;                                                      // 76
+    TULM_ADAPTER_OPERATION* CalculateThroughput;                                              // 77
+    TULM_BYTE_COUNTER* GetTransmittedByteCount;                                               // 78
+    TULM_BYTE_COUNTER* GetReceivedByteCount;                                                  // 79
     // *count: capacity in, full count out. Not every family reports a short array as a failure.
-    VEK_STATUS(*GetSupportedTests)
-    (TULM_ADAPTER_NODE* adapter, uint32_t* count, uint32_t* tests);  // 80
+    VEK_STATUS (*GetSupportedTests)(
+        TULM_ADAPTER_NODE* adapter, uint32_t* count, uint32_t* tests);                        // 80
     // Without `counts` the test fails.
-    VEK_STATUS(*TestExternalLoopback)
-    (TULM_ADAPTER_NODE* adapter, const TULM_EXTERNAL_LOOPBACK_COUNTS* counts, char* text,
-     TULM_STOP_WORD* stop);                                                               // 81
-    VEK_STATUS (*TestTdr)(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);  // 82
+    VEK_STATUS (*TestExternalLoopback)(
+        TULM_ADAPTER_NODE* adapter, const TULM_EXTERNAL_LOOPBACK_COUNTS* counts, char* text,
+        TULM_STOP_WORD* stop);                                                                // 81
+    VEK_STATUS (*TestTdr)(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);      // 82
     // A time-out of 0 means 20000. Empty: the generic wait runs.
-    bool (*WaitForLink)(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop,
-                        uint32_t timeout_milliseconds, bool ignore_link);  // 83
-    TULM_ADAPTER_OPERATION* TestFanFailure;                                // 84
-    TULM_FEATURE_TEST* TestFiveTupleFilters;                               // 85
-    TULM_FEATURE_TEST* TestRssOffload;                                     // 86
-    TULM_FEATURE_TEST* TestFcoeTxRxFeatures;                               // 87
-    TULM_ADAPTER_OPERATION* TestMsiXInterrupts;                            // 88
-    TULM_FEATURE_TEST* TestStrandelFilters;                                // 89
-    TULM_FEATURE_TEST* TestNvgreFiltering;                                 // 90
-    TULM_FEATURE_TEST* TestNvgreOffload;                                   // 91
-    TULM_FEATURE_TEST* TestVxlanFiltering;                                 // 92
-    TULM_FEATURE_TEST* TestVxlanOffload;                                   // 93
-    TULM_HARDWARE_TEST* TestMemoryShorts;                                  // 94
-    TULM_HARDWARE_TEST* TestEcc;                                           // 95
-    TULM_ADAPTER_OPERATION* CheckOverheat;                                 // 96
-    TULM_ADAPTER_OPERATION* TestOverheatingAlarms;                         // 97
-    VEK_STATUS(*TestEee)
-    (TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);  // 98
-    TULM_ADAPTER_OPERATION* TestPeBasic;                                              // 99
-    TULM_ADAPTER_OPERATION* TestIwarpLoopback;                                        // 100
-    TULM_ADAPTER_OPERATION* TestShadowRam;                                            // 101
-    TULM_ADAPTER_OPERATION* TestDmac;                                                 // 102
+    bool (*WaitForLink)(
+        TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint32_t timeout_milliseconds,
+        bool ignore_link);                                                                    // 83
+    TULM_ADAPTER_OPERATION* TestFanFailure;                                                   // 84
+    TULM_FEATURE_TEST* TestFiveTupleFilters;                                                  // 85
+    TULM_FEATURE_TEST* TestRssOffload;                                                        // 86
+    TULM_FEATURE_TEST* TestFcoeTxRxFeatures;                                                  // 87
+    TULM_ADAPTER_OPERATION* TestMsiXInterrupts;                                               // 88
+    TULM_FEATURE_TEST* TestStrandelFilters;                                                   // 89
+    TULM_FEATURE_TEST* TestNvgreFiltering;                                                    // 90
+    TULM_FEATURE_TEST* TestNvgreOffload;                                                      // 91
+    TULM_FEATURE_TEST* TestVxlanFiltering;                                                    // 92
+    TULM_FEATURE_TEST* TestVxlanOffload;                                                      // 93
+    TULM_HARDWARE_TEST* TestMemoryShorts;                                                     // 94
+    TULM_HARDWARE_TEST* TestEcc;                                                              // 95
+    TULM_ADAPTER_OPERATION* CheckOverheat;                                                    // 96
+    TULM_ADAPTER_OPERATION* TestOverheatingAlarms;                                            // 97
+    VEK_STATUS (*TestEee)(
+        TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop);       // 98
+    TULM_ADAPTER_OPERATION* TestPeBasic;                                                      // 99
+    TULM_ADAPTER_OPERATION* TestIwarpLoopback;                                                // 100
+    TULM_ADAPTER_OPERATION* TestShadowRam;                                                    // 101
+    TULM_ADAPTER_OPERATION* TestDmac;                                                         // 102
     // `test` is one of the four TULM_TEST_QAV identifiers; `settings` is not read.
-    VEK_STATUS(*TestQav)
-    (TULM_ADAPTER_NODE* adapter, uint32_t test, VEK_LINK_SETTINGS* settings,
-     TULM_STOP_WORD* stop);             // 103
-    TULM_HARDWARE_TEST* TestPushMode;   // 104
-    TULM_ADAPTER_OPERATION* TestFlash;  // 105
+    VEK_STATUS (*TestQav)(
+        TULM_ADAPTER_NODE* adapter, uint32_t test, VEK_LINK_SETTINGS* settings,
+        TULM_STOP_WORD* stop);                                                                // 103
+    TULM_HARDWARE_TEST* TestPushMode;                                                         // 104
+    TULM_ADAPTER_OPERATION* TestFlash;                                                        // 105
     // Adds the filter; may change parameters->EnableOffloads.
-    TULM_TUNNEL_FILTER_SETUP* ConfigureFiltersForTunneledPackets;  // 106
+    TULM_TUNNEL_FILTER_SETUP* ConfigureFiltersForTunneledPackets;                             // 106
     // Removes the filter.
-    TULM_TUNNEL_FILTER_SETUP* ConfigureFiltersForTunneledPacketsEx;  // 107
+    TULM_TUNNEL_FILTER_SETUP* ConfigureFiltersForTunneledPacketsEx;                           // 107
 };
+// clang-format on
 
 struct TULM_ADAPTER_NODE {
     VEK_ADAPTER_HANDLE VekHandle;               // null while the adapter is not open

@@ -57,7 +57,7 @@ void StoreAssociations(VEK_ADAPTER_HANDLE handle, std::span<VEK_IPSEC_ASSOCIATIO
     VEK_IPSEC_CONFIGURATION configuration{};
     configuration.Associations = table.data();
     configuration.Count = static_cast<uint16_t>(table.size());
-    configuration.ReceiveEnabled = configuration.TransmitEnabled = 1;
+    configuration.TransmitEnabled = configuration.ReceiveEnabled = 1;
     (void)VekSetIpSecConfiguration(handle, &configuration);
 }
 

@@ -26,7 +26,6 @@ constexpr VEK_MAC_TYPE K30X_K366 = 62;
 constexpr VEK_MAC_TYPE K30X_K366_VF = 63;
 constexpr VEK_MAC_TYPE K30X_K330 = 64;
 constexpr VEK_MAC_TYPE K30X_K475 = 65;
-constexpr VEK_MAC_TYPE K30X_K475_VF = 66;
 constexpr VEK_MAC_TYPE K30X_K476 = 67;
 constexpr VEK_MAC_TYPE K30X_K461 = 68;
 constexpr VEK_MAC_TYPE K30X_K462 = 69;

@@ -27,7 +27,6 @@ constexpr uint32_t JORSK_SPI_DESELECT = 0x4000;
 constexpr uint32_t JORSK_SPI_SHIFT_DATA = 0x2000;
 constexpr uint32_t JORSK_SPI_SHIFT_HEADER = 0x800;
 constexpr uint32_t JORSK_SPI_ENABLE = 0x400;
-constexpr BIT_FIELD JORSK_SPI_CLOCK = Bits(9, 0);
 constexpr BIT_FIELD JORSK_SPI_SETTINGS = Bits(10, 0);  // enable and clock
 
 constexpr uint32_t JorskSpiHeader(uint32_t bytes) {

@@ -51,6 +51,8 @@ VEK_STATUS VekInitializeAdapter(const VEK_DEVICE_LOCATION* location, const void*
 VEK_STATUS VekReleaseAdapter(VEK_ADAPTER_HANDLE handle);
 // Takes the kernel driver's in-use mark away; VEK_ADAPTER_IN_USE when the driver refuses.
 VEK_STATUS VekMarkAdapterAvailable(VEK_ADAPTER_HANDLE handle);
+// Whether the library runs without its kernel driver and reaches a 40 GbE adapter's NVM through the
+// base driver. Always false in this build: that route runs in tests only.
 bool VekIsDriverlessMode();
 
 // ---- Identity

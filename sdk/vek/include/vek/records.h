@@ -123,12 +123,14 @@ struct VEK_LINKSEC_CONFIGURATION {  // the block of VekSetConfigurationBlock
     uint8_t ConfiguredExternally;
 };
 
+// Here and in the filters below, addresses, SPIs and ports are plain numbers: 192.168.0.1 is
+// 0xC0A80001.
 struct VEK_IPSEC_ASSOCIATION {
     uint32_t Key[4];
     uint32_t Salt;
-    uint32_t Address[4];  // network byte order; IPv4 in the last word
-    uint32_t Spi;         // network byte order
-    uint32_t Mode;        // 0 AH, 1 authenticate only, 2 encrypt
+    uint32_t Address[4];  // IPv4 in the last word
+    uint32_t Spi;
+    uint32_t Mode;  // 0 AH, 1 authenticate only, 2 encrypt
     uint32_t TcpSequence;
     uint32_t Sequence;
     uint8_t Remove;
@@ -140,14 +142,14 @@ struct VEK_IPSEC_CONFIGURATION {
     VEK_IPSEC_ASSOCIATION* Associations;
     uint16_t Count;
     uint8_t Current;
-    uint8_t ReceiveEnabled;
     uint8_t TransmitEnabled;
+    uint8_t ReceiveEnabled;
     uint8_t ClearFirst;
     uint8_t ConfiguredExternally;
 };
 
 struct VEK_FIVE_TUPLE_FILTER {
-    uint32_t SourceAddress;  // addresses and ports in network byte order
+    uint32_t SourceAddress;
     uint32_t DestinationAddress;
     uint16_t SourcePort;
     uint16_t DestinationPort;

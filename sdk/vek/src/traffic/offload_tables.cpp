@@ -215,8 +215,8 @@ VEK_STATUS _VekInitializeIpSecConfiguration(VEK_ADAPTER_HANDLE handle) {
 
     configuration.Associations[0] = kTestAssociation;
     configuration.Count = 1;
-    configuration.ReceiveEnabled = 1;
     configuration.TransmitEnabled = 1;
+    configuration.ReceiveEnabled = 1;
     const VEK_STATUS status = VekSetIpSecConfiguration(handle, &configuration);
     VekFreeMemory(configuration.Associations);
     return status;

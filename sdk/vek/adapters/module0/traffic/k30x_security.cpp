@@ -247,8 +247,7 @@ VEK_STATUS ProgramAssociation(VEK_ADAPTER_HANDLE handle, uint32_t index,
 VEK_STATUS EnableIpSec(VEK_ADAPTER_HANDLE handle) {
     const K30X_EXTRA_TRACE trace(kTraceMask, VEK_TRACE_MAC_WRITE);
     const VEK_IPSEC_CONFIGURATION& settings = handle->IpSec;
-    // The record's first switch goes to the register's first bit, whatever the two are called.
-    (void)_VekK30xSetIpSecEnable(handle, settings.ReceiveEnabled, settings.TransmitEnabled);
+    (void)_VekK30xSetIpSecEnable(handle, settings.TransmitEnabled, settings.ReceiveEnabled);
     if (settings.ClearFirst == 1) _VekK30xSetBits(handle, IPSEC_CONTROL, IPSEC_CONTROL_CLEAR);
     if (settings.Associations == nullptr) return VEK_SUCCESS;
 

@@ -107,7 +107,7 @@ TEST(K30xIpSec, AnAssociationGoesIntoBothTables) {
     bench.List[0].Mode = 1;
     bench.List[0].Ipv6 = 1;
     bench.List[1].Mode = 2;
-    bench.Handle->IpSec.TransmitEnabled = 0;
+    bench.Handle->IpSec.ReceiveEnabled = 0;
     MachineClearLog();
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_IPSEC), VEK_SUCCESS);
     std::vector<uint32_t> commands = LoggedWritesTo(0xB408);

@@ -7,7 +7,6 @@
 
 constexpr uint32_t LORVEX_FIFO_ONE_BUFFER = 0;
 constexpr uint32_t LORVEX_FIFO_EIGHT_BUFFERS = 1;
-constexpr uint32_t LORVEX_FIFO_FOUR_BUFFERS = 2;
 
 // The mode is remembered for the next start; another one is refused and changes nothing.
 VEK_STATUS _VekLorvexSetTxFifoSize(VEK_ADAPTER_HANDLE handle, uint32_t mode);

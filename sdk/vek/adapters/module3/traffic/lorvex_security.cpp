@@ -191,7 +191,7 @@ VEK_STATUS EnableIpSec(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(kTraceTraffic, "Initializing IpSec configuration settings:\n");
     VEK_STATUS status = VEK_SUCCESS;
     WithWritesTraced([&] {
-        (void)_VekLorvexEnableIpSecEngines(handle, ipsec.ReceiveEnabled, ipsec.TransmitEnabled);
+        (void)_VekLorvexEnableIpSecEngines(handle, ipsec.TransmitEnabled, ipsec.ReceiveEnabled);
         if (ipsec.ClearFirst == 1) _VekLorvexClearIpSecTables(handle);
         status = ProgramAssociations(handle);
     });
@@ -244,11 +244,12 @@ VEK_STATUS _VekLorvexSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t load_defaults
     return VEK_SUCCESS;
 }
 
-VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t first, uint8_t second) {
+VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
+                                        uint8_t receive) {
     (void)_VekLorvexChangeRegister(handle, LORVEX_IPSEC_TX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
-                                   first == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
+                                   transmit == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
     return _VekLorvexChangeRegister(handle, LORVEX_IPSEC_RX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
-                                    second == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
+                                    receive == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
 }
 
 uint32_t _VekLorvexGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle) {

@@ -13,8 +13,8 @@ VEK_STATUS _VekLorvexSetupLinkSec(VEK_ADAPTER_HANDLE handle, uint8_t load_defaul
 // Takes every association that has a key, and reports the first that found no room. An association
 // that has been removed leaves an empty entry in the adapter's table.
 VEK_STATUS _VekLorvexSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t load_defaults, uint8_t enable);
-// `first` goes to the index register of the transmit table, `second` to that of the receive tables.
-VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t first, uint8_t second);
+VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
+                                        uint8_t receive);
 uint32_t _VekLorvexGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle);
 // Up to the first empty entry, which is counted too.
 uint32_t _VekLorvexGetUsedIpSecSaCount(VEK_ADAPTER_HANDLE handle);

@@ -22,9 +22,8 @@ constexpr BIT_FIELD BRENQ_RESET_TRIGGER_GLOBAL = Bits(1, 1);
 constexpr BIT_FIELD BRENQ_RESET_TRIGGER_CORE = Bits(0, 0);
 
 constexpr uint32_t BRENQ_GLNVM_ULD = 0xB6008;  // which modules are ready after a reset
-constexpr BIT_FIELD BRENQ_GLNVM_ULD_GLOBAL_READY = Bits(4, 4);
 constexpr BIT_FIELD BRENQ_GLNVM_ULD_CORE_READY = Bits(3, 3);
-constexpr BIT_FIELD BRENQ_GLNVM_ULD_READY = Bits(4, 3);  // the two together
+constexpr BIT_FIELD BRENQ_GLNVM_ULD_READY = Bits(4, 3);  // global and core
 constexpr uint32_t BRENQ_ALL_MODULES_READY = 3;
 
 constexpr uint32_t BRENQ_FUNCTION_CONTROL = 0x92400;
@@ -98,7 +97,6 @@ constexpr BIT_FIELD GLNVM_SRCTL_WORD = Bits(28, 14);
 
 constexpr uint32_t BRENQ_SHADOW_RAM_DATA = 0xB6114;
 constexpr BIT_FIELD BRENQ_SHADOW_RAM_DATA_READ = Bits(31, 16);
-constexpr BIT_FIELD BRENQ_SHADOW_RAM_DATA_WRITE = Bits(15, 0);
 
 // Flash
 

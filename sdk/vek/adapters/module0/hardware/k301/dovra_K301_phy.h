@@ -13,7 +13,6 @@ constexpr uint32_t DOVRA_DSP_ACTIVE = 2;
 // The feed-forward equaliser, for short cables with idle errors.
 constexpr uint32_t DOVRA_FFE_ENABLED = 0;
 constexpr uint32_t DOVRA_FFE_ACTIVE = 1;
-constexpr uint32_t DOVRA_FFE_BLOCKED = 2;
 
 constexpr uint32_t K301_PHY_EXPANSION = 6;
 constexpr BIT_FIELD K301_PHY_EXPANSION_DETECTION_FAULT = Bits(4, 4);

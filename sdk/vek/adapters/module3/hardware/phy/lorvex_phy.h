@@ -11,7 +11,6 @@ constexpr uint32_t LORVEX_MMD_PMA_PMD = 1;
 constexpr uint32_t LORVEX_MMD_PHY_XS = 4;
 constexpr uint32_t LORVEX_MMD_AUTONEG = 7;
 constexpr uint32_t LORVEX_MMD_VENDOR_1 = 30;
-constexpr uint32_t LORVEX_MMD_VENDOR_2 = 31;
 
 // Fills the slots that all generations start from, and forgets the module type.
 lorvex_status lorvex_init_phy_ops_generic(lorvex_hw* hw);

@@ -85,89 +85,88 @@ struct TOPIC_OF_TYPES {
 // own way gets a topic of its own, and leaves the range of the common one.
 // clang-format off
 constexpr TOPIC_OF_TYPES kTopics[] = {
-    {1, 32, &kFlashPartTopic},
-    {31, 32, &kShadowRamTopic},
-    {1, 32, &kMacTopic},
-    {1, 1, &kK302WidthsTopic},
-    {2, 25, &kWidthsTopic},
-    {1, 18, &kEtherTypeWidthTopic},
-    {26, 32, &kResetValuesTopic},
-    {26, 26, &kCircuitBreakerTopic},
-    {1, 32, &kInterruptTopic},
-    {26, 32, &kExtendedInterruptTopic},
-    {16, 17, &kVectorTopic},
-    {26, 32, &kVectorTopic},
-    {19, 25, &kIndirectWindowTopic},
-    {6, 6, &kControlAliasTopic},
-    {8, 8, &kControlAliasTopic},
-    {1, 18, &kSerialEepromTopic},
-    {26, 30, &kSerialEepromTopic},
-    {4, 18, &kWordReadTopic},
-    {26, 32, &kWordReadTopic},
-    {2, 32, &kCopperPhyTopic},
-    {2, 2, &kMdioPinsTopic},
-    {3, 32, &kMdioTopic},
-    {3, 3, &kVlanFlawTopic},
-    {1, 26, &kPacketBufferSharesTopic},
-    {13, 14, &kSecondSemaphoreTopic},
-    {15, 17, &kWordWriteTopic},
-    {13, 25, &kInterconnectTopic},
-    {19, 25, &kChipsetTopic},
-    {19, 24, &kChipsetFlashTopic},
-    {25, 25, &kRqkFlashTopic},
-    {19, 23, &kChipsetNvmStateTopic},
-    {23, 23, &kZwb2AddressTopic},
-    {24, 25, &kDmkAddressTopic},
-    {26, 32, &kI2cCommandTopic},
-    {26, 32, &kSerialLinkTopic},
-    {26, 32, &kI2cPinTopic},
-    {29, 29, &kThermalSensorTopic},
-    {29, 30, &kThermalTopic},
-    {29, 29, &kEeeTopic},
-    {31, 32, &kEeeTopic},
-    {16, 17, &kTimeStampTopic},
-    {21, 21, &kTimeStampTopic},
-    {27, 32, &kTimeStampTopic},
-    {26, 26, &kPagedBufferTopic},
-    {27, 32, &kBufferWindowTopic},
-    {28, 30, &kFunctionStateTopic},
-    {26, 32, &kQueueMemoryTopic},
-    {27, 27, &kIpSecTopic},
-    {27, 27, &kVirtualCapabilityTopic},
-    {26, 26, &kByteWindowTopic},
-    {27, 32, &kMphyTopic},
-    {13, 14, &kConfigurationDoneTopic},
-    {18, 18, &kConfigurationDoneTopic},
-    {26, 32, &kConfigurationDoneTopic},
-    {1, 32, &kWireTopic},
-    {1, 1, &kK302TransmitTopic},
-    {2, 34, &kTransmitTopic},
-    {27, 30, &kFurtherTransmitTopic},
-    {2, 32, &kReceiveChecksumTopic},
-    {26, 34, &kReceiveEnableTopic},
-    {27, 30, &kFurtherReceiveTopic},
-    {28, 32, &kWakeUpTopic},
-    {13, 32, &kSemaphoreTopic},
-    {13, 32, &kFirmwareTopic},
-    {31, 32, &kFirmwareNoticeTopic},
-    {27, 27, &kMailboxTopic},
-    {29, 30, &kMailboxTopic},
-    {33, 34, &kVirtualFunctionTopic},
-    {1, 18, &kFiberTopic},
-    {4, 4, &kFlashPinsOfK300Topic},
-    {9, 18, &kFlashAccessTopic},
-    {26, 32, &kFlashAccessTopic},
-    {31, 32, &kFlashAccessAliasTopic},
-    {31, 32, &kFlashUpdateTopic},
-    {19, 24, &kSpiCycleTopic},
-    {25, 25, &kRqkSpiCycleTopic},
+    {K302, K462, &kFlashPartTopic},
+    {K461, K462, &kShadowRamTopic},
+    {K302, K462, &kMacTopic},
+    {K302, K302, &kK302WidthsTopic},
+    {K303, ZWBR, &kWidthsTopic},
+    {K302, K390, &kEtherTypeWidthTopic},
+    {K365, K462, &kResetValuesTopic},
+    {K365, K365, &kCircuitBreakerTopic},
+    {K302, K462, &kInterruptTopic},
+    {K365, K462, &kExtendedInterruptTopic},
+    {K364, K333, &kVectorTopic},
+    {K365, K462, &kVectorTopic},
+    {QXV8, ZWBR, &kIndirectWindowTopic},
+    {K305B, K305B, &kControlAliasTopic},
+    {K306B, K306B, &kControlAliasTopic},
+    {K302, K390, &kSerialEepromTopic},
+    {K365, K476, &kSerialEepromTopic},
+    {K300, K390, &kWordReadTopic},
+    {K365, K462, &kWordReadTopic},
+    {K303, K462, &kCopperPhyTopic},
+    {K303, K303, &kMdioPinsTopic},
+    {K304, K462, &kMdioTopic},
+    {K304, K304, &kVlanFlawTopic},
+    {K302, K365, &kPacketBufferSharesTopic},
+    {K361, K362, &kSecondSemaphoreTopic},
+    {K363, K333, &kWordWriteTopic},
+    {K361, ZWBR, &kInterconnectTopic},
+    {QXV8, ZWBR, &kChipsetTopic},
+    {QXV8, ZWBD, &kChipsetFlashTopic},
+    {ZWBR, ZWBR, &kRqkFlashTopic},
+    {QXV8, ZWB2, &kChipsetNvmStateTopic},
+    {ZWB2, ZWB2, &kZwb2AddressTopic},
+    {ZWBD, ZWBR, &kDmkAddressTopic},
+    {K365, K462, &kI2cCommandTopic},
+    {K365, K462, &kSerialLinkTopic},
+    {K365, K462, &kI2cPinTopic},
+    {K475, K475, &kThermalSensorTopic},
+    {K475, K476, &kThermalTopic},
+    {K475, K475, &kEeeTopic},
+    {K461, K462, &kEeeTopic},
+    {K364, K333, &kTimeStampTopic},
+    {QXV10, QXV10, &kTimeStampTopic},
+    {K366, K462, &kTimeStampTopic},
+    {K365, K365, &kPagedBufferTopic},
+    {K366, K462, &kBufferWindowTopic},
+    {K330, K476, &kFunctionStateTopic},
+    {K365, K462, &kQueueMemoryTopic},
+    {K366, K366, &kIpSecTopic},
+    {K366, K366, &kVirtualCapabilityTopic},
+    {K365, K365, &kByteWindowTopic},
+    {K366, K462, &kMphyTopic},
+    {K361, K362, &kConfigurationDoneTopic},
+    {K390, K390, &kConfigurationDoneTopic},
+    {K365, K462, &kConfigurationDoneTopic},
+    {K302, K462, &kWireTopic},
+    {K302, K302, &kK302TransmitTopic},
+    {K303, K475_VF, &kTransmitTopic},
+    {K366, K476, &kFurtherTransmitTopic},
+    {K303, K462, &kReceiveChecksumTopic},
+    {K365, K475_VF, &kReceiveEnableTopic},
+    {K366, K476, &kFurtherReceiveTopic},
+    {K330, K462, &kWakeUpTopic},
+    {K361, K462, &kSemaphoreTopic},
+    {K361, K462, &kFirmwareTopic},
+    {K461, K462, &kFirmwareNoticeTopic},
+    {K366, K366, &kMailboxTopic},
+    {K475, K476, &kMailboxTopic},
+    {K366_VF, K475_VF, &kVirtualFunctionTopic},
+    {K302, K390, &kFiberTopic},
+    {K300, K300, &kFlashPinsOfK300Topic},
+    {K301, K390, &kFlashAccessTopic},
+    {K365, K462, &kFlashAccessTopic},
+    {K461, K462, &kFlashAccessAliasTopic},
+    {K461, K462, &kFlashUpdateTopic},
+    {QXV8, ZWBD, &kSpiCycleTopic},
+    {ZWBR, ZWBR, &kRqkSpiCycleTopic},
 };
 // clang-format on
 
 // Each type has a block of device IDs; three older IDs lie outside.
 constexpr uint16_t kFirstBlock = 0x4040;
 constexpr uint16_t kBlockSize = 0x40;
-constexpr uint32_t kLastType = 34;
 
 constexpr uint16_t kFiberDevices[] = {0x4040, 0x4081, 0x40C3, 0x4104, 0x4141, 0x4181, 0x41C2,
                                       0x4204, 0x4345, 0x4346, 0x4347, 0x4348, 0x4382, 0x4684,
@@ -177,8 +176,8 @@ constexpr uint16_t kSerdesDevices[] = {0x4182, 0x4205, 0x4349, 0x434A, 0x434B, 0
                                        0x4709, 0x470A, 0x4745, 0x4780, 0x4781, 0x47C6};
 
 uint32_t TypeOfDevice(uint16_t id) {
-    if (id == 0x1014 || id == 0x1078) return 9;
-    if (id == 0x107B) return 8;
+    if (id == 0x1014 || id == 0x1078) return K301;
+    if (id == 0x107B) return K306B;
     return id < kFirstBlock ? 0 : (id - kFirstBlock) / kBlockSize + 1;
 }
 
@@ -187,7 +186,7 @@ uint32_t TypeOfDevice(uint16_t id) {
 const DOVRA_CHIP* FindChip(uint16_t device_id) {
     static auto* const chips = new std::map<uint32_t, DOVRA_CHIP>;
     const uint32_t type = TypeOfDevice(device_id);
-    if (type == 0 || type > kLastType) return nullptr;
+    if (type == 0 || type > K475_VF) return nullptr;
     DOVRA_CHIP& chip = (*chips)[type];
     if (chip.Type == type) return &chip;
 
@@ -195,9 +194,9 @@ const DOVRA_CHIP* FindChip(uint16_t device_id) {
         if (type >= row.First && type <= row.Last) chip.TopicList.push_back(row.Topic);
     }
     chip.Name = "dovra";
-    if (HasVectorTable(type) || type == 33) chip.InterruptTableSize = VECTOR_TABLE_SPACE;
+    if (HasVectorTable(type) || type == K366_VF) chip.InterruptTableSize = VECTOR_TABLE_SPACE;
     chip.RegisterSpace = REGISTER_SPACE;
-    if (type >= 19 && type <= 24) chip.RegisterSpace += CHIPSET_FLASH_SPACE;
+    if (type >= QXV8 && type <= ZWBD) chip.RegisterSpace += CHIPSET_FLASH_SPACE;
     chip.Topics = chip.TopicList;
     chip.Type = type;
     return &chip;

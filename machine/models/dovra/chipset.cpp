@@ -21,7 +21,7 @@ constexpr uint32_t SOFTWARE_FLAG = Bit(5);
 constexpr uint32_t CONFIGURATION_SIZE = 0xF08;
 constexpr uint32_t PACKET_BUFFER = 0x1000;
 
-constexpr uint32_t kReceiveBufferKb = 26;  // types 24 and 25
+constexpr uint32_t kReceiveBufferKb = 26;  // ZWBD and ZWBR
 constexpr uint64_t kInitialisationUs = 12 * MILLISECOND;
 constexpr uint64_t kPowerCycleUs = 18 * MILLISECOND;
 
@@ -68,20 +68,20 @@ void SwitchPhyPower(FUNCTION& function, uint32_t control) {
     }
     After(function, kPowerCycleUs, [&function] {
         SetPhyPower(function, true);
-        if (TypeOf(function) >= 24) Cell(function, EXTENDED_CONTROL) |= POWER_CYCLE_DONE;
+        if (TypeOf(function) >= ZWBD) Cell(function, EXTENDED_CONTROL) |= POWER_CYCLE_DONE;
     });
 }
 
 bool Create(FUNCTION& function) {
     PORT& port = PortOf(function);
     ChipsetOf(function).ResetPhy = std::exchange(port.ResetPhy, ResetPhy);
-    if (TypeOf(function) >= 22) port.WritePins = SwitchPhyPower;
+    if (TypeOf(function) >= ZWB1) port.WritePins = SwitchPhyPower;
     return true;
 }
 
 void Reset(FUNCTION& function, RESET kind) {
     Cell(function, CONFIGURATION_CONTROL) &= ~SOFTWARE_FLAG;
-    if (TypeOf(function) >= 24) Cell(function, PACKET_BUFFER) = kReceiveBufferKb;
+    if (TypeOf(function) >= ZWBD) Cell(function, PACKET_BUFFER) = kReceiveBufferKb;
     Initialise(function, kind == RESET::POWER ? 0 : kInitialisationUs);
 }
 

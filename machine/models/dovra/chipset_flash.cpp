@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t STRAPS = 0xC;
 constexpr BITS STRAPS_SECTORS = {5, 1};
 
-constexpr uint32_t NVM_STATE = 0x10;  // up to type 23
+constexpr uint32_t NVM_STATE = 0x10;  // up to the ZWB2
 constexpr BITS NVM_STATE_BANK = {22, 22};
 constexpr uint32_t NVM_STATE_LOADED = Bit(9);
 constexpr uint32_t NVM_STATE_PRESENT = Bit(8);
@@ -74,7 +74,7 @@ struct FLASH {
 FLASH& FlashOf(FUNCTION& function) { return function.Controller->State.Of<FLASH>(); }
 
 uint32_t BaseOf(const FUNCTION& function) {
-    return TypeOf(function) == 25 ? RQK_BASE : CHIPSET_FLASH_REGISTERS;
+    return TypeOf(function) == ZWBR ? RQK_BASE : CHIPSET_FLASH_REGISTERS;
 }
 
 std::span<uint8_t> Bank(const FLASH& flash, uint32_t bank) {
@@ -181,7 +181,7 @@ bool Create(FUNCTION& function) {
     FLASH& flash = FlashOf(function);
     const uint32_t sectors = RegionSectors(device);
     if (sectors == 0) return MachineRefuse("sectors is 1 to 32") != nullptr;
-    flash.Start = TypeOf(function) == 25 ? 0 : RegionStart(device);
+    flash.Start = TypeOf(function) == ZWBR ? 0 : RegionStart(device);
     flash.EraseCode = MachineNumberSetting(device, "erase", 1, 3);
     if (!FlashPartOf(function).Bytes.empty()) {
         flash.Region = RegionIn(device, FlashPartOf(function).Bytes);
@@ -199,7 +199,7 @@ void Reset(FUNCTION& function, RESET kind) {
     Cell(function, BaseOf(function) + REGION) = first | REGION_LAST.With(first + sectors - 1);
     Cell(function, BaseOf(function) + CYCLE) =
         CYCLE_DESCRIPTOR_VALID | CYCLE_ERASE_SIZE.With(flash.EraseCode);
-    if (kind == RESET::POWER && TypeOf(function) == 25)
+    if (kind == RESET::POWER && TypeOf(function) == ZWBR)
         Cell(function, STRAPS) = STRAPS_SECTORS.With(sectors - 1);
 }
 

@@ -1,4 +1,4 @@
-// What tests may do to a chipset LAN (types 19 to 25) and to the flash that holds its NVM.
+// What tests may do to a chipset LAN (QXV8 to ZWBR) and to the flash that holds its NVM.
 // The firmware's state is set as a register.
 #pragma once
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 #include "machine/machine.h"
 
-constexpr uint32_t DOVRA_MODEL_CHIPSET_FLASH_RESOURCE = 1;  // but for type 25
+constexpr uint32_t DOVRA_MODEL_CHIPSET_FLASH_RESOURCE = 1;  // but for the ZWBR
 
 // The LAN region: bank 0 in its first half, bank 1 in the second.
 std::span<uint8_t> DovraModelChipsetFlash(MACHINE_DEVICE* device);
@@ -21,7 +21,7 @@ void DovraModelInvalidateFlashDescriptor(MACHINE_DEVICE* device);  // until the 
 void DovraModelFirmwareHoldsFlag(MACHINE_DEVICE* device, bool holds);  // it does not read back
 void DovraModelLockSharedAddresses(MACHINE_DEVICE* device, bool locked);
 
-// How a pym PHY is found. On types 24 and 25 one with bit 0 of 769.23 set listens to SMBus.
+// How a pym PHY is found. On ZWBD and ZWBR one with bit 0 of 769.23 set listens to SMBus.
 enum class DOVRA_MODEL_PHY_STATE {
     AWAKE,
     ASLEEP,  // answers nothing until its power is cycled

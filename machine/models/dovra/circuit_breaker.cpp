@@ -16,8 +16,8 @@ struct FILTER {
 };
 
 bool Drops(FUNCTION& port, MACHINE_FRAME frame, uint32_t byte, FILTER of_chipset, FILTER of_k365) {
-    if (!IsType(port, 19, 26)) return false;
-    const bool chipset = TypeOf(port) != 26;
+    if (!IsType(port, QXV8, K365)) return false;
+    const bool chipset = TypeOf(port) != K365;
     const auto read = [&](uint32_t place) {
         return chipset ? HiddenRegister(port, place) : Cell(port, place).load();
     };

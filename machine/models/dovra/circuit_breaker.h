@@ -1,4 +1,4 @@
-// The circuit breaker of types 19 to 26, which cuts off the traffic of an IPv4 address.
+// The circuit breaker of QXV8 to K365, which cuts off the traffic of an IPv4 address.
 #pragma once
 #include <cstdint>
 

@@ -9,14 +9,25 @@ namespace dovra_model {
 using namespace kit;
 
 constexpr uint32_t REGISTER_SPACE = 0x2'0000;
-// Types 19 to 24 have a second memory resource, whose registers are kept behind the others.
+// QXV8 to ZWBD have a second memory resource, whose registers are kept behind the others.
 constexpr uint32_t CHIPSET_FLASH_REGISTERS = REGISTER_SPACE;
 constexpr uint32_t CHIPSET_FLASH_SPACE = 0x1000;
 
 constexpr uint32_t CONTROL = 0x0;
 constexpr uint32_t STATUS = 0x8;
 
-// One for each MAC type, from 1 (K302) to 34 (virtual function of the K475).
+// The MAC types. A range of types goes by this order.
+enum MAC_TYPE : uint32_t {
+    // clang-format off
+    K302 = 1, K303, K304, K300, K305, K305B, K306, K306B, K301, K301B, K307, K307B,
+    K361, K362, K363, K364, K333, K390,
+    QXV8, QXV9, QXV10, ZWB1, ZWB2, ZWBD, ZWBR,  // the chipset LANs
+    K365, K366, K330, K475, K476, K461, K462,
+    K366_VF, K475_VF,  // the virtual functions
+    // clang-format on
+};
+
+// One for each type.
 struct DOVRA_CHIP : CHIP {
     uint32_t Type;
     std::vector<const TOPIC*> TopicList;
@@ -31,6 +42,8 @@ inline uint32_t TypeOf(const FUNCTION& function) {
 inline bool IsType(const FUNCTION& function, uint32_t first, uint32_t last) {
     return TypeOf(function) >= first && TypeOf(function) <= last;
 }
+
+inline bool IsChipset(const FUNCTION& function) { return IsType(function, QXV8, ZWBR); }
 
 enum class MEDIA { COPPER, FIBER, SERDES };
 
@@ -66,7 +79,7 @@ void FillNvmSection(uint8_t* section, const MACHINE_PLACE& place, uint8_t port);
 // Counts a step for DovraModelFailEepromStep.
 bool NvmStepFails(FUNCTION& function);
 
-// Types 13 and 14: the firmware runs the patch to which the EEPROM points.
+// K361 and K362: the firmware runs the patch to which the EEPROM points.
 void RunEepromPatch(FUNCTION& function);
 
 // The NVM's address for this port, first byte lowest.

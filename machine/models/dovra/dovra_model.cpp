@@ -19,7 +19,7 @@ constexpr uint16_t PCIX_CAPABILITY_ID = 7;
 constexpr uint32_t PCIX_COMMAND = 0xE6;
 constexpr uint32_t PCIX_COMMAND_WRITABLE = 0x7F;
 
-constexpr uint32_t LONGEST_LATENCIES = 0xA8;  // types 24 and 25: snooped, and not
+constexpr uint32_t LONGEST_LATENCIES = 0xA8;  // ZWBD and ZWBR: snooped, and not
 constexpr uint32_t THREE_MILLISECONDS = 0x1003;
 
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x4040, .Revision = 3};
@@ -27,12 +27,12 @@ constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x4040, .Revision = 3
 // The two validation boards lack it.
 bool HasChipsetFlashResource(const FUNCTION& function) {
     const uint16_t id = function.Device->Identity.DeviceId;
-    return IsType(function, 19, 24) && id != 0x4530 && id != 0x4570;
+    return IsType(function, QXV8, ZWBD) && id != 0x4530 && id != 0x4570;
 }
 
 uint64_t InRegisterSpace(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset) {
     const bool of_flash =
-        resource == DOVRA_MODEL_CHIPSET_FLASH_RESOURCE && IsType(FunctionOf(device), 19, 24);
+        resource == DOVRA_MODEL_CHIPSET_FLASH_RESOURCE && IsType(FunctionOf(device), QXV8, ZWBD);
     return of_flash ? CHIPSET_FLASH_REGISTERS + offset : offset;
 }
 
@@ -41,22 +41,23 @@ void Connect(FUNCTION& function) {
     MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        RegisterResourceBytes(function));
     ConnectFlashWindow(function);
-    if (MachineNumberSetting(device, "ports", IsType(function, 3, 32), 1) != 0) {
+    if (MachineNumberSetting(device, "ports", IsType(function, K304, K462), 1) != 0) {
         MachineAddResource(device, PORT_RESOURCE, MACHINE_RESOURCE_KIND::PORTS, PORT_COUNT);
     }
-    if (IsType(function, 3, 8)) {
+    if (IsType(function, K304, K306B)) {
         MachineAddCapability(device, PCIX_CAPABILITY, PCIX_CAPABILITY_ID);
         MachineDefineConfig(device, PCIX_COMMAND, 2, 0, PCIX_COMMAND_WRITABLE);
     }
-    if (TypeOf(function) >= 13) MachineAddUsualCapabilities(device);
+    if (TypeOf(function) >= K361) MachineAddUsualCapabilities(device);
     if (HasVectorTable(TypeOf(function))) ConnectVectorTable(function);
-    if (TypeOf(function) == 27) ConnectVirtualFunctions(function);
-    if (IsType(function, 23, 25) || IsType(function, 28, 32)) MachineAddRegisterWindow(device);
+    if (TypeOf(function) == K366) ConnectVirtualFunctions(function);
+    if (IsType(function, ZWB2, ZWBR) || IsType(function, K330, K462))
+        MachineAddRegisterWindow(device);
     if (HasChipsetFlashResource(function)) {
         MachineAddResource(device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
                            MACHINE_RESOURCE_KIND::MEMORY32, CHIPSET_FLASH_SPACE);
     }
-    if (IsType(function, 24, 25)) {
+    if (IsType(function, ZWBD, ZWBR)) {
         MachineDefineConfig(device, LONGEST_LATENCIES, 4,
                             THREE_MILLISECONDS << 16 | THREE_MILLISECONDS);
     }
@@ -96,7 +97,7 @@ void Write(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset, uint32_t 
 void ConfigWritten(MACHINE_DEVICE* device, uint32_t offset, uint32_t bytes, uint32_t value) {
     const ENTRY entry(device);
     if (PortOf(entry.Function).ConfigWritten) PortOf(entry.Function).ConfigWritten(entry.Function);
-    if (TypeOf(entry.Function) == 27) FollowVirtualCapability(entry.Function);
+    if (TypeOf(entry.Function) == K366) FollowVirtualCapability(entry.Function);
 }
 
 }  // namespace

@@ -14,11 +14,11 @@ constexpr uint32_t ODD_VLAN_ENTRIES = 0x5604;
 constexpr uint32_t SECOND_SEMAPHORE = 0x5B58;
 
 uint32_t PacketBufferKb(const FUNCTION& function) {
-    if (TypeOf(function) <= 10) return 64;
-    if (IsType(function, 11, 12) || IsType(function, 16, 17)) return 40;
-    if (TypeOf(function) == 15 || IsType(function, 22, 25)) return 32;
-    if (IsType(function, 20, 21)) return 24;
-    return TypeOf(function) == 19 ? 20 : 48;
+    if (TypeOf(function) <= K301B) return 64;
+    if (IsType(function, K307, K307B) || IsType(function, K364, K333)) return 40;
+    if (TypeOf(function) == K363 || IsType(function, ZWB1, ZWBR)) return 32;
+    if (IsType(function, QXV9, QXV10)) return 24;
+    return TypeOf(function) == QXV8 ? 20 : 48;
 }
 
 uint32_t ReadShares(FUNCTION& function, uint32_t offset) {

@@ -1,5 +1,5 @@
 // The serial EEPROM: its lines in the control register, request and grant, the word registers.
-// Types 15 to 17 may have a flash in its place, whose words they keep in a shadow RAM.
+// K363, K364 and K333 may have a flash in its place, whose words they keep in a shadow RAM.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -18,16 +18,16 @@ constexpr uint32_t EEPROM_CONTROL = 0x10;
 constexpr uint32_t FLASH_WRITABLE = Bit(25);
 constexpr uint32_t AUTONOMOUS_UPDATE = Bit(20);
 constexpr uint32_t COMMIT = Bit(19);
-constexpr uint32_t DETECTED = Bit(19);  // types 29 and 30
+constexpr uint32_t DETECTED = Bit(19);  // K475 and K476
 constexpr uint32_t IS_FLASH = Bit(16) | Bit(15);
-constexpr uint32_t CLEAR_ERRORS = Bit(18);  // type 29
+constexpr uint32_t CLEAR_ERRORS = Bit(18);  // K475
 constexpr BITS ERRORS = {17, 15};
-constexpr uint32_t BLOCKED = Bit(15);  // type 28; cleared by writing it
+constexpr uint32_t BLOCKED = Bit(15);  // K330; cleared by writing it
 constexpr BITS SIZE_CODE = {14, 11};
-constexpr uint32_t IS_SPI = Bit(13);  // types 9 to 12, which have no size code
+constexpr uint32_t IS_SPI = Bit(13);  // K301 to K307B, which have no size code
 constexpr uint32_t WIDE_ADDRESS = Bit(10);
 constexpr uint32_t LOAD_DONE = Bit(9);
-constexpr uint32_t LARGE_MICROWIRE = Bit(9);  // types 4 to 8
+constexpr uint32_t LARGE_MICROWIRE = Bit(9);  // K300 to K306B
 constexpr uint32_t PRESENT = Bit(8);
 constexpr uint32_t GRANT = Bit(7);
 constexpr uint32_t REQUEST = Bit(6);
@@ -49,7 +49,7 @@ constexpr uint32_t WORD_START = Bit(0);
 
 constexpr uint32_t FLASH_OPCODES = 0x103C;
 
-// Types 13 and 14 lock their size word while it has the signature.
+// K361 and K362 lock their size word while it has the signature.
 constexpr uint32_t SIZE_WORD = 0x12;
 constexpr BITS SIGNATURE = {15, 14};
 constexpr uint32_t PATCH_POINTER_WORD = 0xF8;
@@ -83,7 +83,7 @@ EEPROM& EepromOf(FUNCTION& function) { return function.Controller->State.Of<EEPR
 
 bool IsSpi(const EEPROM& eeprom) { return eeprom.Part.Protocol == MACHINE_EEPROM_PROTOCOL::SPI; }
 
-bool HasGrant(const FUNCTION& function) { return TypeOf(function) >= 4; }
+bool HasGrant(const FUNCTION& function) { return TypeOf(function) >= K300; }
 
 bool StepFails(EEPROM& eeprom) {
     if (eeprom.StepsToFailure == 0 || --eeprom.StepsToFailure != 0) return false;
@@ -99,7 +99,7 @@ uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
                Word(word % cells.Words));
 }
 
-// Types 9 to 12 learn the size of an SPI part from the part.
+// K301 to K307B learn the size of an SPI part from the part.
 void NoteSize(uint8_t* section, uint32_t words) {
     SetFactoryWord(section, SIZE_WORD, std::max(std::countr_zero(words) - 7, 0) << 10);
 }
@@ -108,21 +108,22 @@ void NoteSize(uint8_t* section, uint32_t words) {
 void NoteSignature(FUNCTION& function, uint8_t* section, uint32_t words) {
     if (MachineNumberSetting(function.Device, "configured", 0, 1) == 0) return;
     const uint16_t size = (std::countr_zero(words) - 6) << 10;
-    if (TypeOf(function) <= 12) {
+    if (TypeOf(function) <= K307B) {
         SetFactoryWord(section, 0x0A, SIGNATURE.With(1));
     } else {
         SetFactoryWord(section, SIZE_WORD,
-                       IsType(function, 15, 17) ? 0x7E00 : SIGNATURE.With(1) | size);
+                       IsType(function, K363, K333) ? 0x7E00 : SIGNATURE.With(1) | size);
     }
 }
 
 void NoteFlashSize(FUNCTION& function, uint8_t* section) {
     const uint32_t code = FlashSizeCode(function);
     const uint16_t control = Get(section, Word(0x0F));
-    if (TypeOf(function) <= 12) {
+    if (TypeOf(function) <= K307B) {
         SetFactoryWord(section, 0x0F, control | std::min(code, 3u) << 9);
-    } else if (TypeOf(function) <= 28) {
-        SetFactoryWord(section, 0x0F, control | code << 8 | (TypeOf(function) == 28 ? Bit(5) : 0));
+    } else if (TypeOf(function) <= K330) {
+        SetFactoryWord(section, 0x0F,
+                       control | code << 8 | (TypeOf(function) == K330 ? Bit(5) : 0));
     } else {
         SetFactoryWord(section, 0x28, code << 1 | 1);
     }
@@ -132,10 +133,10 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     std::memset(bytes, 0xFF, size);
     FillNvmSection(bytes, device->Place, 0);
     FUNCTION& function = FunctionOf(device);
-    if (IsType(function, 9, 12) && IsSpi(EepromOf(function))) NoteSize(bytes, size / 2);
+    if (IsType(function, K301, K307B) && IsSpi(EepromOf(function))) NoteSize(bytes, size / 2);
     NoteSignature(function, bytes, size / 2);
     if (FlashBytes(function) != 0) NoteFlashSize(function, bytes);
-    if (!IsType(function, 28, 30)) return;
+    if (!IsType(function, K330, K476)) return;
     for (uint8_t port = 1; port < 4 && 2 * kSectionWords * (port + 2) <= size; port++) {
         FillNvmSection(bytes + 2 * kSectionWords * (port + 1), device->Place, port);
     }
@@ -144,10 +145,10 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
 uint32_t Geometry(FUNCTION& function) {
     const EEPROM& eeprom = EepromOf(function);
     const bool wide = eeprom.Part.AddressBits == (IsSpi(eeprom) ? 16 : 8);
-    if (TypeOf(function) <= 3) return 0;
-    if (TypeOf(function) <= 8) return PRESENT | (wide ? LARGE_MICROWIRE : 0);
+    if (TypeOf(function) <= K304) return 0;
+    if (TypeOf(function) <= K306B) return PRESENT | (wide ? LARGE_MICROWIRE : 0);
     const uint32_t bits = PRESENT | (wide ? WIDE_ADDRESS : 0);
-    if (TypeOf(function) <= 12) return bits | (IsSpi(eeprom) ? IS_SPI : 0);
+    if (TypeOf(function) <= K307B) return bits | (IsSpi(eeprom) ? IS_SPI : 0);
     const uint32_t words =
         eeprom.Shadow.empty() ? eeprom.Part.Cells.Words : FlashPartOf(function).Bytes.size() / 2;
     return bits | SIZE_CODE.With(std::countr_zero(words) - 6);
@@ -180,7 +181,7 @@ uint32_t ReadControl(FUNCTION& function, uint32_t offset) {
     const bool owns = eeprom.Owner == &function;
     uint32_t value = Cell(function, offset) | Geometry(function);
     if (owns && HasGrant(function)) value |= GRANT;
-    if (IsType(function, 29, 30)) value |= DETECTED;
+    if (IsType(function, K475, K476)) value |= DETECTED;
     if (!eeprom.Shadow.empty()) {
         value = (value & ~COMMIT) | IS_FLASH | (MachineTime() < eeprom.CommittedAt ? COMMIT : 0);
         if (FlashPartOf(function).Access != FLASH_ACCESS::SHARED) value |= FLASH_WRITABLE;
@@ -203,8 +204,8 @@ void Commit(FUNCTION& function) {
 // Only a test sets the error bits.
 uint32_t WithErrors(FUNCTION& function, uint32_t value) {
     const uint32_t before = Cell(function, EEPROM_CONTROL);
-    if (TypeOf(function) == 28) return (value & ~BLOCKED) | (before & ~value & BLOCKED);
-    if (TypeOf(function) != 29) return value;
+    if (TypeOf(function) == K330) return (value & ~BLOCKED) | (before & ~value & BLOCKED);
+    if (TypeOf(function) != K475) return value;
     const uint32_t errors = value & CLEAR_ERRORS ? 0 : before & ERRORS.Mask();
     return (value & ~(CLEAR_ERRORS | ERRORS.Mask())) | errors;
 }
@@ -218,7 +219,7 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     const uint64_t busy_before = eeprom.Part.Cells.BusyUntil;
     const uint16_t size_word = Get(eeprom.Part.Cells.Bytes, Word(SIZE_WORD));
     MachineSerialEepromSetPins(&eeprom.Part, value & SELECT, value & CLOCK, value & INPUT);
-    if (IsType(function, 13, 14) && SIGNATURE.Of(size_word) == 1)
+    if (IsType(function, K361, K362) && SIGNATURE.Of(size_word) == 1)
         Put(eeprom.Part.Cells.Bytes, Word(SIZE_WORD), size_word);
     const bool write_began = eeprom.Part.Cells.BusyUntil != busy_before;
     if (write_began && !IsSpi(eeprom) && StepFails(eeprom)) eeprom.Part.Cells.BusyUntil = NEVER;
@@ -283,12 +284,12 @@ bool Create(FUNCTION& function) {
 
     MACHINE_DEVICE* device = function.Device;
     const std::string_view kind =
-        MachineTextSetting(device, "nvm", TypeOf(function) <= 8 ? "microwire" : "spi");
-    const bool flash = kind == "flash" && IsType(function, 15, 17);
+        MachineTextSetting(device, "nvm", TypeOf(function) <= K306B ? "microwire" : "spi");
+    const bool flash = kind == "flash" && IsType(function, K363, K333);
     const bool spi = kind == "spi" || flash;
     if (flash && FlashBytes(function) == 0) return MachineRefuse("nvm=flash needs one") != nullptr;
     if (!spi && kind != "microwire") return MachineRefuse("nvm is spi or microwire") != nullptr;
-    const uint32_t usual_words = !spi ? 64 : TypeOf(function) <= 12 ? 256 : 4096;
+    const uint32_t usual_words = !spi ? 64 : TypeOf(function) <= K307B ? 256 : 4096;
     const uint32_t words =
         flash ? kShadowWords
               : MachineNumberSetting(device, "words", usual_words, spi ? kMostWords : 256);
@@ -315,7 +316,7 @@ void Reset(FUNCTION& function, RESET kind) {
     }
     LoadShadowRam(function, kind);
     LoadFlashOpcodes(function);
-    if (TypeOf(function) <= 8) return;
+    if (TypeOf(function) <= K306B) return;
     After(function, kind == RESET::POWER ? 0 : kLoadUs,
           [&function] { Cell(function, EEPROM_CONTROL) |= LOAD_DONE; });
 }
@@ -363,7 +364,7 @@ void FillFlashOfK363(FUNCTION& function, std::span<uint8_t> flash) {
     const uint8_t sector_erase = SectorEraseOpcode(function);
     const uint8_t chip_erase = sector_erase == 0xDB ? 0 : sector_erase == 0x20 ? 0x60 : 0xC7;
     FillNvmSection(flash.data(), function.Device->Place, 0);
-    if (TypeOf(function) == 16) SetFactoryWord(flash.data(), 0x10, 0x000C);  // runs KXB
+    if (TypeOf(function) == K364) SetFactoryWord(flash.data(), 0x10, 0x000C);  // runs KXB
     SetFactoryWord(flash.data(), 0x11, sector_erase << 8);
     SetFactoryWord(flash.data(), 0x12, sector_erase == 0xDB ? 0x7E90 : 0x7E94);
     SetFactoryWord(flash.data(), 0x4A, chip_erase << 8);

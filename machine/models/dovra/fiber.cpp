@@ -51,7 +51,8 @@ LINK Link(FUNCTION& function) {
 // On the K303 and K304 the pin tells the loss of the signal.
 uint32_t ReadPins(FUNCTION& function, uint32_t control) {
     const bool signal = FiberOf(function).Partner != DOVRA_MODEL_PARTNER::DARK;
-    return signal != IsType(function, 2, 3) ? control | CONTROL_SIGNAL : control & ~CONTROL_SIGNAL;
+    return signal != IsType(function, K303, K304) ? control | CONTROL_SIGNAL
+                                                  : control & ~CONTROL_SIGNAL;
 }
 
 bool Create(FUNCTION& function) {

@@ -55,7 +55,7 @@ struct FIRMWARE {
 
 FIRMWARE& FirmwareOf(FUNCTION& function) { return function.Controller->State.Of<FIRMWARE>(); }
 
-bool CanLoad(const FUNCTION& function) { return IsType(function, 31, 32); }
+bool CanLoad(const FUNCTION& function) { return IsType(function, K461, K462); }
 
 // The firmware goes on when a port is reset, so its timers belong to no function.
 void Later(FUNCTION& function, uint64_t microseconds, std::function<void()> action) {
@@ -100,7 +100,7 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     std::atomic<uint32_t>& control = Cell(function, offset);
     const uint32_t before = control;
     control = (before & ~RESET_ALLOWED) | (value & RESET_ALLOWED);
-    if (IsType(function, 13, 14) && (value & FIRMWARE_RESET) && (value & RESET_ALLOWED))
+    if (IsType(function, K361, K362) && (value & FIRMWARE_RESET) && (value & RESET_ALLOWED))
         return RunEepromPatch(function);
     if (CanLoad(function) && (value & FIRMWARE_RESET) && (value & before & RESET_ALLOWED))
         return ResetFirmware(function);
@@ -122,7 +122,7 @@ uint32_t ReadClock(FUNCTION& function, uint32_t offset) { return MachineTime() /
 
 // The firmware that a K364 has in its flash.
 void ShowKxb(FUNCTION& function) {
-    if (TypeOf(function) != 16) return;
+    if (TypeOf(function) != K364) return;
     if ((PortOf(function).ReadNvm(function, KXB_WORD) & KXB_ENABLED) != KXB_ENABLED) return;
     Cell(function, FEATURES) |= FEATURES_KXB;
     Cell(function, FIRMWARE_STATE) = STATE_MODE.With(MODE_KXB);

@@ -32,7 +32,7 @@ constexpr uint32_t INPUT = Bit(2);
 constexpr uint32_t DESELECT = Bit(1);
 constexpr uint32_t CLOCK = Bit(0);
 
-// Type 4 has the lines on its software pins.
+// The K300 has the lines on its software pins.
 constexpr uint32_t CONTROL_INPUT_DRIVEN = Bit(23);
 constexpr uint32_t CONTROL_OUTPUT_DRIVEN = Bit(22);
 constexpr uint32_t CONTROL_INPUT = Bit(19);
@@ -70,14 +70,16 @@ struct PINS_OF_K300 {
 };
 
 bool HasNvmInFlash(FUNCTION& function) {
-    return IsType(function, 15, 17) &&
+    return IsType(function, K363, K333) &&
            std::string_view(MachineTextSetting(function.Device, "nvm", "")) == "flash";
 }
 
-bool IsParallel(const FUNCTION& function) { return TypeOf(function) <= 8 && TypeOf(function) != 4; }
+bool IsParallel(const FUNCTION& function) {
+    return TypeOf(function) <= K306B && TypeOf(function) != K300;
+}
 
 bool HasOwnWindow(const FUNCTION& function) {
-    return TypeOf(function) <= 18 || IsType(function, 26, 27);
+    return TypeOf(function) <= K390 || IsType(function, K365, K366);
 }
 
 uint32_t PartId(FUNCTION& function) {
@@ -128,15 +130,16 @@ uint32_t ReadAccess(FUNCTION& function, uint32_t offset) {
     if (granted) value |= GRANT;
     if (!granted || MachineSerialFlashOutput(&part.Serial)) value |= OUTPUT;
     if (MachineSerialFlashBusy(&part.Serial)) value |= BUSY;
-    if (TypeOf(function) != 31 || part.Bytes.empty()) return value;
+    if (TypeOf(function) != K461 || part.Bytes.empty()) return value;
     return value | PART_SIZE.With(FlashSizeCode(function)) | (ReachesPart(part) ? 0 : GUARDED);
 }
 
 void EraseByController(FUNCTION& function) {
     FLASH_PART& part = FlashPartOf(function);
-    const bool has_opcode = TypeOf(function) >= 26 || OPCODES_CHIP.Of(Cell(function, OPCODES)) != 0;
-    const bool allowed = TypeOf(function) >= 31 ? part.Access == FLASH_ACCESS::OPEN
-                                                : part.Access != FLASH_ACCESS::SHARED;
+    const bool has_opcode =
+        TypeOf(function) >= K365 || OPCODES_CHIP.Of(Cell(function, OPCODES)) != 0;
+    const bool allowed = TypeOf(function) >= K461 ? part.Access == FLASH_ACCESS::OPEN
+                                                  : part.Access != FLASH_ACCESS::SHARED;
     if (!part.Bytes.empty() && has_opcode && allowed && Writes(function) == WRITES_FOR_ERASE) {
         MachineSerialFlashEraseChip(&part.Serial);
     }
@@ -187,12 +190,13 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     std::memset(bytes, 0xFF, size);
     FUNCTION& function = FunctionOf(device);
     if (HasNvmInFlash(function)) FillFlashOfK363(function, {bytes, size});
-    if (IsType(function, 19, 25)) FillFlashOfChipset(function, {bytes, size});
-    if (IsType(function, 31, 32)) FillFlashOfK461(function, {bytes, size});
+    if (IsChipset(function)) FillFlashOfChipset(function, {bytes, size});
+    if (IsType(function, K461, K462)) FillFlashOfK461(function, {bytes, size});
 }
 
 bool ReadAccessSetting(FUNCTION& function) {
-    const bool guarded = TypeOf(function) == 31 && function.Device->Identity.DeviceId != kBlankK461;
+    const bool guarded =
+        TypeOf(function) == K461 && function.Device->Identity.DeviceId != kBlankK461;
     const std::string_view name =
         MachineTextSetting(function.Device, "flash_access", guarded ? "hidden" : "open");
     FLASH_ACCESS& access = FlashPartOf(function).Access;
@@ -225,11 +229,11 @@ bool Create(FUNCTION& function) {
 }
 
 void Reset(FUNCTION& function, RESET kind) {
-    if (IsType(function, 19, 25)) return;  // the chipset's controller has the part
+    if (IsChipset(function)) return;  // the chipset's controller has the part
     Cell(function, EEPROM_CONTROL) |= FLASH_WRITES.With(WRITES_AT_REST);
     Arbitrate(function);
-    if (TypeOf(function) < 28 || FlashPartOf(function).Bytes.empty()) return;
-    Cell(function, TypeOf(function) == 28 ? BAR_CONTROL_OF_K330 : BAR_CONTROL) =
+    if (TypeOf(function) < K330 || FlashPartOf(function).Bytes.empty()) return;
+    Cell(function, TypeOf(function) == K330 ? BAR_CONTROL_OF_K330 : BAR_CONTROL) =
         BAR_SIZE.With(FlashSizeCode(function)) | BAR_FULL_SIZE;
 }
 
@@ -244,7 +248,9 @@ constexpr REGISTER kAccessAliasRegisters[] = {
 }  // namespace
 
 uint32_t FlashBytes(FUNCTION& function) {
-    const uint32_t usual = TypeOf(function) == 31 ? 2 << 20 : HasNvmInFlash(function) ? 1 << 17 : 0;
+    const uint32_t usual = TypeOf(function) == K461  ? 2 << 20
+                           : HasNvmInFlash(function) ? 1 << 17
+                                                     : 0;
     return MachineNumberSetting(function.Device, "flash", usual, kMostBytes);
 }
 
@@ -265,7 +271,7 @@ bool CanEraseForCommit(FUNCTION& function) {
 }
 
 uint64_t RegisterResourceBytes(FUNCTION& function) {
-    if (!IsType(function, 28, 32)) return REGISTER_SPACE;
+    if (!IsType(function, K330, K462)) return REGISTER_SPACE;
     return std::bit_ceil(REGISTER_SPACE + FlashPartOf(function).Bytes.size());
 }
 
@@ -302,7 +308,7 @@ bool WriteFlashWindow(FUNCTION& function, uint32_t resource, uint64_t offset, ui
     if (!place) return false;
     const ENTRY entry(function.Device);
     FLASH_PART& part = FlashPartOf(function);
-    if (part.Bytes.empty() || part.Access == FLASH_ACCESS::SHARED || TypeOf(function) >= 31 ||
+    if (part.Bytes.empty() || part.Access == FLASH_ACCESS::SHARED || TypeOf(function) >= K461 ||
         Writes(function) != WRITES_ENABLED) {
         return true;
     }

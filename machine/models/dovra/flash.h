@@ -9,7 +9,7 @@
 
 namespace dovra_model {
 
-constexpr uint32_t FLASH_RESOURCE = 1;  // up to type 27; later ones have the window in resource 0
+constexpr uint32_t FLASH_RESOURCE = 1;  // up to the K366; later ones have the window in resource 0
 
 enum class FLASH_ACCESS {
     OPEN,
@@ -41,7 +41,7 @@ void FillFlashOfK363(FUNCTION& function, std::span<uint8_t> flash);
 void FillFlashOfChipset(FUNCTION& function, std::span<uint8_t> flash);
 void FillFlashOfK461(FUNCTION& function, std::span<uint8_t> flash);
 
-// Types 15 to 17: whether the opcode register fits the part, so that a commit erases.
+// K363, K364 and K333: whether the opcode register fits the part, so that a commit erases.
 bool CanEraseForCommit(FUNCTION& function);
 
 // ---- The window
@@ -54,7 +54,7 @@ bool ReadFlashWindow(FUNCTION& function, uint32_t resource, uint64_t offset, uin
 bool WriteFlashWindow(FUNCTION& function, uint32_t resource, uint64_t offset, uint32_t bytes,
                       uint64_t value);
 
-// ---- The shadow RAM of types 31 and 32
+// ---- The shadow RAM of K461 and K462
 
 uint16_t ShadowWord(FUNCTION& function, uint32_t word);
 void StoreInShadowAndBank(FUNCTION& function, uint32_t word, uint16_t value);

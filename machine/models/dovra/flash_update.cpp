@@ -1,4 +1,4 @@
-// The flash of types 31 and 32: its command engine, its modules, and the update of the firmware.
+// The flash of K461 and K462: its command engine, its modules, and the update of the firmware.
 #include <algorithm>
 #include <numeric>
 

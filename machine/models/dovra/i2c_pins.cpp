@@ -1,4 +1,4 @@
-// Types 26 to 32: the pins of a port's I2C bus. Type 29: its outside thermal sensor.
+// K365 to K462: the pins of a port's I2C bus. The K475: its outside thermal sensor.
 #include "machine/models/dovra/phy.h"
 #include "machine/models/dovra/server_model.h"
 

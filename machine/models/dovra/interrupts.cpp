@@ -12,20 +12,20 @@ constexpr uint32_t CAUSE_SET = 0xC8;
 constexpr uint32_t MASK = 0xD0;
 constexpr uint32_t MASK_CLEAR = 0xD8;
 
-// Types 16 and 17: four bits for each of the causes 20 to 24.
+// K364 and K333: four bits for each of the causes 20 to 24.
 constexpr uint32_t VECTOR_ALLOCATION = 0xE4;
 constexpr uint32_t FIRST_ALLOCATED_CAUSE = 20;
 constexpr uint32_t ALLOCATED_CAUSES = 5;
 constexpr uint32_t ALLOCATION_VALID = Bit(3);
 constexpr BITS ALLOCATION_VECTOR = {2, 0};
 
-// From type 26 on. There a bitmap for each vector names its causes; later cause n is vector n.
+// From the K365 on. There a bitmap for each vector names its causes; later cause n is vector n.
 constexpr uint32_t EXTENDED_CAUSE_SET = 0x1520;
 constexpr uint32_t EXTENDED_MASK = 0x1524;
 constexpr uint32_t EXTENDED_MASK_CLEAR = 0x1528;
 constexpr uint32_t EXTENDED_AUTO_CLEAR = 0x152C;
 constexpr uint32_t EXTENDED_CAUSE = 0x1580;
-constexpr uint32_t OTHER_CAUSES = Bit(31);  // type 26: any unmasked one of CAUSE
+constexpr uint32_t OTHER_CAUSES = Bit(31);  // the K365: any unmasked one of CAUSE
 constexpr uint32_t VECTOR_BITMAPS = 0x1600;
 constexpr uint32_t PENDING_VECTORS = 0x5B68;
 
@@ -38,14 +38,14 @@ struct LAST_LINK {
 };
 
 uint32_t VectorCount(const FUNCTION& function) {
-    if (IsType(function, 27, 30)) return 25;
-    return TypeOf(function) == 26 ? 10 : 5;
+    if (IsType(function, K366, K476)) return 25;
+    return TypeOf(function) == K365 ? 10 : 5;
 }
 
 uint32_t CausesOfVector(FUNCTION& function, uint32_t vector) {
-    if (TypeOf(function) < 26) return 0;
-    return TypeOf(function) == 26 ? Cell(function, VECTOR_BITMAPS + 4 * vector).load()
-                                  : Bit(vector);
+    if (TypeOf(function) < K365) return 0;
+    return TypeOf(function) == K365 ? Cell(function, VECTOR_BITMAPS + 4 * vector).load()
+                                    : Bit(vector);
 }
 
 void SendPendingVectors(FUNCTION& function) {
@@ -87,8 +87,8 @@ void Signal(FUNCTION& function, uint32_t causes) {
     causes &= Cell(function, MASK);
     if (causes == 0) return;
     if (!UsesVectors(function)) return SignalWithoutVector(function);
-    if (TypeOf(function) < 26) SignalAllocatedVectors(function, causes);
-    if (TypeOf(function) == 26) SetExtendedCauses(function, EXTENDED_CAUSE_SET, OTHER_CAUSES);
+    if (TypeOf(function) < K365) SignalAllocatedVectors(function, causes);
+    if (TypeOf(function) == K365) SetExtendedCauses(function, EXTENDED_CAUSE_SET, OTHER_CAUSES);
 }
 
 // A model has no thread: it notices a change of the link when the host looks.

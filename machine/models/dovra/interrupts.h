@@ -20,7 +20,7 @@ constexpr uint32_t VECTOR_TABLE_RESOURCE = 3;
 constexpr uint32_t VECTOR_TABLE_SPACE = 0x4000;
 
 constexpr bool HasVectorTable(uint32_t type) {
-    return type == 16 || type == 17 || (type >= 26 && type <= 32);
+    return type == K364 || type == K333 || (type >= K365 && type <= K462);
 }
 void ConnectVectorTable(FUNCTION& function);  // behind the usual capabilities
 bool IsVectorTable(const FUNCTION& function, uint32_t resource);

@@ -1,4 +1,4 @@
-// What tests may do to the IPsec engine of type 27.
+// What tests may do to the IPsec engine of the K366.
 #pragma once
 #include "machine/machine.h"
 #include "machine/parts/ipsec.h"

@@ -1,4 +1,4 @@
-// Type 27: the tables of IPsec associations, and what the engines of the two directions do with
+// The K366: the tables of IPsec associations, and what the engines of the two directions do with
 // them.
 #include <algorithm>
 #include <array>

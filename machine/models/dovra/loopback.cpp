@@ -18,8 +18,7 @@ constexpr uint32_t INTERCONNECT_DIAGNOSTICS = 3;
 constexpr uint16_t INTERCONNECT_LOOPBACKS = Bit(13) | Bit(12);
 
 bool LoopsInMac(FUNCTION& function) {
-    if (!IsType(function, 19, 25))
-        return LOOPBACK_MODE.Of(Cell(function, RECEIVE_CONTROL)) == IN_MAC;
+    if (!IsChipset(function)) return LOOPBACK_MODE.Of(Cell(function, RECEIVE_CONTROL)) == IN_MAC;
     return InterconnectRegister(function, INTERCONNECT_DIAGNOSTICS) & INTERCONNECT_LOOPBACKS;
 }
 
@@ -27,7 +26,7 @@ bool LoopsInMac(FUNCTION& function) {
 bool LoopsInSerdes(FUNCTION& function) {
     if (IsMphyInLoopback(function)) return true;
     if (PortOf(function).Media == MEDIA::COPPER) return false;
-    if (IsType(function, 13, 14) || IsType(function, 26, 32)) {
+    if (IsType(function, K361, K362) || IsType(function, K365, K462)) {
         return SERDES_COMMAND.Of(Cell(function, SERDES_CONTROL)) == SERDES_LOOPBACK;
     }
     return LOOPBACK_MODE.Of(Cell(function, RECEIVE_CONTROL)) == IN_TRANSCEIVER;

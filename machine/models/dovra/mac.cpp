@@ -37,7 +37,7 @@ constexpr uint64_t kConfigurationUs = 2 * MILLISECOND;
 
 void LoadFromNvm(FUNCTION& function) {
     if (PortOf(function).ReadNvm == nullptr) return;
-    const uint32_t entry = TypeOf(function) == 1 ? FIRST_ADDRESS_OF_K302 : FIRST_ADDRESS;
+    const uint32_t entry = TypeOf(function) == K302 ? FIRST_ADDRESS_OF_K302 : FIRST_ADDRESS;
     const uint64_t address = StationAddress(function);
     Cell(function, entry) = static_cast<uint32_t>(address);
     Cell(function, entry + 4) = static_cast<uint32_t>(address >> 32) | ADDRESS_VALID;
@@ -64,7 +64,7 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
 
 uint32_t ReadStatus(FUNCTION& function, uint32_t offset) {
     uint32_t status = Cell(function, offset) | STATUS_FUNCTION.With(function.Number);
-    if (TypeOf(function) <= 12) status |= STATUS_PCI_66_MHZ_64_BITS;
+    if (TypeOf(function) <= K307B) status |= STATUS_PCI_66_MHZ_64_BITS;
     if (!(Cell(function, CONTROL) & CONTROL_MASTER_DISABLE)) status |= STATUS_MASTER_ENABLED;
     const LINK link = LinkOfPort(function);
     if (!link.Up) return status;
@@ -128,10 +128,10 @@ void StartConfiguration(FUNCTION& function, RESET kind) {
 
 }  // namespace
 
-// Types 28 to 30 have a section for each port. The ports of the others share one address, and
+// K330, K475 and K476 have a section for each port. The ports of the others share one address, and
 // differ in the low bits of its last byte.
 uint64_t StationAddress(FUNCTION& function) {
-    const bool own_section = IsType(function, 28, 30);
+    const bool own_section = IsType(function, K330, K476);
     const uint32_t first = own_section && function.Number != 0 ? 0x40 * (function.Number + 1) : 0;
     uint64_t address = 0;
     for (uint32_t i = 0; i < 3; i++) {

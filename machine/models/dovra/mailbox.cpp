@@ -233,7 +233,7 @@ bool CreateVirtual(FUNCTION& function) {
     MACHINE_DEVICE* port = MachineDevice(place);
     if (port != nullptr && port->Model == function.Device->Model && port->Data != nullptr) {
         const uint32_t type = TypeOf(FunctionOf(port));
-        if (type == 27 || type == 29 || type == 30) side.Port = &FunctionOf(port);
+        if (type == K366 || type == K475 || type == K476) side.Port = &FunctionOf(port);
     }
     if (side.Port != nullptr) JoinPort(function, *side.Port, side.Number);
     if (side.Port == nullptr)

@@ -1,4 +1,4 @@
-// What tests may do to the mailboxes of a 1 GbE port (types 27, 29 and 30).
+// What tests may do to the mailboxes of a 1 GbE port (K366, K475 and K476).
 // A virtual function names its port and its number: "device=0x4840 port=0:3:0.0 vf=2".
 #pragma once
 #include <cstdint>

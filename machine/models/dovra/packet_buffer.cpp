@@ -1,4 +1,4 @@
-// The windows to the packet buffer and to the memory of the queues, from type 26 on. Before it the
+// The windows to the packet buffer and to the memory of the queues, from the K365 on. Before it the
 // buffer is plain registers. No frame passes through these memories.
 #include <array>
 #include <map>
@@ -12,12 +12,12 @@ constexpr uint32_t PAGE_BYTES = 0x1000;
 constexpr uint32_t LINE_BYTES = 16;
 using LINE = std::array<uint32_t, LINE_BYTES / 4>;
 
-// ---- Type 26: pages of 4 KB
+// ---- The K365: pages of 4 KB
 
 constexpr uint32_t PAGE_SELECT = 0x3400;
 constexpr uint32_t PAGE = 0x1'0000;
 
-// ---- From type 27 on: one line at a time
+// ---- From the K366 on: one line at a time
 
 constexpr uint32_t LINE_CONTROL = 0x3100;
 constexpr uint32_t COMMIT = Bit(31);
@@ -46,9 +46,10 @@ struct MEMORIES {
     std::map<uint32_t, uint32_t> QueueDwords;
 };
 
-// The ports of types 28 to 30 have one memory between them.
+// The ports of K330, K475 and K476 have one memory between them.
 MEMORIES& MemoriesOf(FUNCTION& function) {
-    return (IsType(function, 28, 30) ? function.Controller->State : function.State).Of<MEMORIES>();
+    return (IsType(function, K330, K476) ? function.Controller->State : function.State)
+        .Of<MEMORIES>();
 }
 
 LINE& LineOnPage(FUNCTION& function, uint32_t offset) {
@@ -89,13 +90,13 @@ uint32_t& QueueDword(FUNCTION& function, uint32_t offset) {
     return MemoriesOf(function).QueueDwords[QUEUE_PAGE.Of(Cell(function, select)) << 16 | offset];
 }
 
-// Types 28 to 30 have codes in these registers, and start with 0.
+// K330, K475 and K476 have codes in these registers, and start with 0.
 void ResetSizes(FUNCTION& function, RESET kind) {
-    if (TypeOf(function) == 27) {
+    if (TypeOf(function) == K366) {
         Cell(function, RECEIVE_SIZES) = 64;
         Cell(function, TRANSMIT_SIZES) = 40;
         Cell(function, SWITCH_SIZES) = 20;
-    } else if (TypeOf(function) >= 31) {
+    } else if (TypeOf(function) >= K461) {
         Cell(function, RECEIVE_SIZES) = 2 << 6 | 34;
         Cell(function, TRANSMIT_SIZES) = 4 << 24 | 20;
     }

@@ -100,21 +100,21 @@ constexpr struct {
     uint32_t Id;
 } kUsualPhys[] = {
     // clang-format off
-    {2, 0x01410C50},
-    {3, 0x01410C30},
-    {8, 0x01410C20},
-    {14, 0x00154100},
-    {15, 0x01410CC0},
-    {17, 0x01410F11},
-    {18, 0x01410F00},
-    {21, 0x00154110},
-    {22, 0x01515800},
-    {23, 0x01515810},
-    {25, 0x01515820},
-    {27, 0x00154110},
-    {28, 0x01515830},
-    {30, 0x01515840},
-    {32, 0x01410C00},
+    {K303, 0x01410C50},
+    {K304, 0x01410C30},
+    {K306B, 0x01410C20},
+    {K362, 0x00154100},
+    {K363, 0x01410CC0},
+    {K333, 0x01410F11},
+    {K390, 0x01410F00},
+    {QXV10, 0x00154110},
+    {ZWB1, 0x01515800},
+    {ZWB2, 0x01515810},
+    {ZWBR, 0x01515820},
+    {K366, 0x00154110},
+    {K330, 0x01515830},
+    {K476, 0x01515840},
+    {K462, 0x01410C00},
     // clang-format on
 };
 
@@ -306,11 +306,11 @@ constexpr MACHINE_PHY_RULE kRules[] = {
 TESTER_KIND TesterOf(const PHY& phy, uint32_t type) {
     switch (phy.Kind) {
         case KIND::M88:
-            return type >= 30 ? TESTER_KIND::PAGE_7 : TESTER_KIND::M88;
+            return type >= K476 ? TESTER_KIND::PAGE_7 : TESTER_KIND::M88;
         case KIND::OVQ:
             return TESTER_KIND::PULSE;
         case KIND::K273:
-            return type == 18 ? TESTER_KIND::K390 : TESTER_KIND::K273;
+            return type == K390 ? TESTER_KIND::K390 : TESTER_KIND::K273;
         case KIND::YAL:
             return TESTER_KIND::YAL;
         case KIND::QNL:
@@ -363,10 +363,10 @@ bool Create(FUNCTION& function) {
     const uint32_t usual_id = is_k364_board ? 0x01410CD0 : sgmii ? sgmii->Id : usual->Id;
     phy.Id = MachineNumberSetting(device, "phy", usual_id, UINT32_MAX);
     phy.Kind = KindOf(phy.Id);
-    if (IsType(function, 4, 8)) phy.Present = true;  // it drives their serial link too
+    if (IsType(function, K300, K306B)) phy.Present = true;  // it drives their serial link too
     phy.Address = MachineNumberSetting(device, "phy_address", sgmii ? sgmii->Address : 1, 31);
     phy.TwoAddresses = phy.Kind == KIND::K368 || phy.Kind == KIND::K367 ||
-                       (phy.Kind == KIND::QNL && IsType(function, 19, 25));
+                       (phy.Kind == KIND::QNL && IsChipset(function));
     const std::string_view bus =
         MachineTextSetting(device, "phy_bus", sgmii && sgmii->Bus == PHY_BUS::I2C ? "i2c" : "mdio");
     if (bus != "mdio" && bus != "i2c") return MachineRefuse("phy_bus is mdio or i2c") != nullptr;
@@ -421,7 +421,7 @@ void ForcePhyBits(FUNCTION& function, uint32_t place, MACHINE_PHY_FORCED_BITS bi
 bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
     PHY& phy = PhyOf(function);
     if (!phy.Present || phy.Bus != bus || phy.State == DOVRA_MODEL_PHY_STATE::ASLEEP) return false;
-    if (IsType(function, 24, 25)) {
+    if (IsType(function, ZWBD, ZWBR)) {
         const bool mac_on_smbus = Cell(function, MAC_EXTENDED_CONTROL) & MAC_SMBUS_FORCED;
         if (mac_on_smbus != ((Stored(phy, SMBUS_CONTROL) & SMBUS_FORCED) != 0)) return false;
     }

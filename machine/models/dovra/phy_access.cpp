@@ -12,7 +12,7 @@ namespace {
 constexpr BITS DATA = {15, 0};
 
 constexpr uint32_t MDIO = 0x20;
-constexpr uint32_t MDIO_EXTERNAL = Bit(31);  // read only; types 26 and 27
+constexpr uint32_t MDIO_EXTERNAL = Bit(31);  // read only; K365 and K366
 constexpr uint32_t MDIO_ERROR = Bit(30);
 constexpr uint32_t MDIO_READY = Bit(28);
 constexpr BITS MDIO_OPERATION = {27, 26};
@@ -181,7 +181,7 @@ void ResetMphy(FUNCTION& function, RESET kind) {
 void ResetInterconnect(FUNCTION& function, RESET kind) {
     ForgetAtPowerOn<INTERCONNECT_STATE>(function, kind);
     function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_DIAGNOSTICS] &= ~LOOPBACKS;
-    if (kind != RESET::POWER || TypeOf(function) != 18) return;
+    if (kind != RESET::POWER || TypeOf(function) != K390) return;
     function.State.Of<INTERCONNECT_STATE>().Registers[INTERCONNECT_MODE] = MODE_RELIABLE_PAGES;
 }
 
@@ -196,7 +196,7 @@ constexpr REGISTER kMphy[] = {
 }  // namespace
 
 bool IsMphyInLoopback(FUNCTION& function) {
-    return TypeOf(function) == 30 &&
+    return TypeOf(function) == K476 &&
            function.State.Of<MPHY>().Registers[MPHY_PATH] == MPHY_PATH_LOOPBACK;
 }
 

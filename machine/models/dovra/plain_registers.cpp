@@ -48,7 +48,7 @@ void SetResetBits(FUNCTION& function, RESET kind) {
     if (MachineNumberSetting(function.Device, "configured", 0, 1) != 0) {
         Cell(function, CONTROL) |= CONTROL_SPEED_1000;
     }
-    if (TypeOf(function) <= 30) Cell(function, EEPROM_CONTROL) |= FLASH_WRITES_DISABLED;
+    if (TypeOf(function) <= K476) Cell(function, EEPROM_CONTROL) |= FLASH_WRITES_DISABLED;
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Low-power idle of the internal PHY (types 29, 31, 32), and the thermal alarms (types 29, 30).
+// Low-power idle of the internal PHY (K475, K461, K462), and the thermal alarms (K475, K476).
 #include "machine/models/dovra/loopback.h"
 #include "machine/models/dovra/traffic.h"
 

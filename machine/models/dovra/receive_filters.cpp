@@ -44,7 +44,7 @@ constexpr TABLES kTables = {0x5200, 0x5400, 0x5600};
 constexpr TABLES kTablesOfK302 = {0x200, 0x40, 0x600};
 constexpr uint32_t ADDRESSES_FROM_16 = 0x54E0;
 constexpr uint32_t ADDRESS_VALID = Bit(31);
-constexpr BITS ADDRESS_POOLS = {25, 18};  // before type 27 a number, from it on a bit for each
+constexpr BITS ADDRESS_POOLS = {25, 18};  // before the K366 a number, from it on a bit for each
 constexpr BITS ADDRESS_HIGH = {15, 0};
 constexpr BITS VLAN_ID = {11, 0};
 
@@ -61,7 +61,7 @@ constexpr uint32_t HASH_IPV6 = Bit(20);
 constexpr uint32_t HASH_IPV4 = Bit(17);
 constexpr uint32_t HASH_IPV4_TCP = Bit(16);
 constexpr BITS MODE = {2, 0};
-constexpr uint32_t MODE_RSS = 2;  // on type 21 this one means pools
+constexpr uint32_t MODE_RSS = 2;  // on the QXV10 this one means pools
 constexpr uint32_t MODE_POOLS = 3;
 
 constexpr uint32_t POOL_CONTROL = 0x581C;
@@ -89,7 +89,7 @@ constexpr BITS ETHER_TYPE = {15, 0};
 constexpr size_t kLongestUsualFrame = 1518;  // with a tag
 constexpr size_t kLongestFrame = 16380;
 
-const TABLES& TablesOf(FUNCTION& port) { return TypeOf(port) == 1 ? kTablesOfK302 : kTables; }
+const TABLES& TablesOf(FUNCTION& port) { return TypeOf(port) == K302 ? kTablesOfK302 : kTables; }
 
 bool TableHas(FUNCTION& port, uint32_t table, uint32_t bit) {
     return Cell(port, table + bit / 32 * 4) & Bit(bit % 32);
@@ -99,7 +99,7 @@ bool TableHas(FUNCTION& port, uint32_t table, uint32_t bit) {
 
 // The pools of the entries that hold the frame's destination; none: no entry does.
 std::optional<uint32_t> LookUpAddress(FUNCTION& port, MACHINE_FRAME frame) {
-    const uint32_t entries = TypeOf(port) <= 25 ? 15 : TypeOf(port) == 26 ? 16 : 32;
+    const uint32_t entries = TypeOf(port) <= ZWBR ? 15 : TypeOf(port) == K365 ? 16 : 32;
     const uint32_t first = TablesOf(port).Addresses;
     std::optional<uint32_t> pools;
     for (uint32_t n = 0; n < entries; n++) {
@@ -111,7 +111,7 @@ std::optional<uint32_t> LookUpAddress(FUNCTION& port, MACHINE_FRAME frame) {
         }
         const uint32_t field = ADDRESS_POOLS.Of(high);
         const uint32_t named =
-            TypeOf(port) >= 27 ? field : Bit(field % (TypeOf(port) == 26 ? 4 : 2));
+            TypeOf(port) >= K366 ? field : Bit(field % (TypeOf(port) == K365 ? 4 : 2));
         pools = pools.value_or(0) | named;
     }
     return pools;
@@ -122,12 +122,12 @@ bool IsInMulticastTable(FUNCTION& port, MACHINE_FRAME frame) {
     constexpr uint32_t kShifts[] = {4, 3, 2, 0};
     const uint32_t shift = kShifts[HASH_VARIANT.Of(Cell(port, RECEIVE_CONTROL))];
     const uint32_t hash = Get(frame.data(), {4, 2}) >> shift & 0xFFF;
-    return TableHas(port, TablesOf(port).Multicasts, IsType(port, 19, 25) ? hash >> 2 : hash);
+    return TableHas(port, TablesOf(port).Multicasts, IsChipset(port) ? hash >> 2 : hash);
 }
 
 bool IsWanted(FUNCTION& port, MACHINE_FRAME frame, const MACHINE_HEADERS& headers) {
     const uint32_t control = Cell(port, RECEIVE_CONTROL);
-    if (headers.Tagged && (control & FILTER_VLANS) && !IsType(port, 19, 25) &&
+    if (headers.Tagged && (control & FILTER_VLANS) && !IsChipset(port) &&
         !TableHas(port, TablesOf(port).Vlans, VLAN_ID.Of(headers.Tag))) {
         return false;
     }
@@ -217,7 +217,8 @@ uint32_t QueueByHash(FUNCTION& port, MACHINE_FRAME frame, const MACHINE_HEADERS&
 
 bool HasPools(FUNCTION& port) {
     const uint32_t mode = MODE.Of(Cell(port, QUEUE_MODE));
-    return TypeOf(port) == 21 ? mode == MODE_RSS : IsType(port, 26, 30) && mode == MODE_POOLS;
+    return TypeOf(port) == QXV10 ? mode == MODE_RSS
+                                 : IsType(port, K365, K476) && mode == MODE_POOLS;
 }
 
 // A pool's first queue has the pool's number, and belongs to its virtual function if that receives.
@@ -240,10 +241,10 @@ bool StoreInPools(FUNCTION& port, MACHINE_FRAME frame, const VERDICT& verdict) {
 bool Deliver(FUNCTION& port, MACHINE_FRAME frame, const MACHINE_HEADERS& headers, bool damaged) {
     VERDICT verdict = {.Damaged = damaged};
     std::optional<uint32_t> queue;
-    if (TypeOf(port) >= 27) queue = QueueByEtherType(port, headers, verdict);
+    if (TypeOf(port) >= K366) queue = QueueByEtherType(port, headers, verdict);
     if (!queue && HasPools(port)) return StoreInPools(port, frame, verdict);
-    if (!queue && TypeOf(port) >= 28) queue = QueueByTuple(port, frame, headers);
-    if (!queue && TypeOf(port) >= 28) queue = QueueByHash(port, frame, headers, verdict);
+    if (!queue && TypeOf(port) >= K330) queue = QueueByTuple(port, frame, headers);
+    if (!queue && TypeOf(port) >= K330) queue = QueueByHash(port, frame, headers, verdict);
     return StoreFrame(port, port, queue.value_or(0), frame, verdict);
 }
 
@@ -266,7 +267,7 @@ void ReceiveFrame(FUNCTION& port, MACHINE_FRAME frame, bool damaged) {
 
     const MACHINE_HEADERS headers = MachineParseFrame(frame);
     if (!IsWanted(port, frame, headers)) return;
-    if (!is_bad && TypeOf(port) >= 28) NoteWakeUp(port, frame);
+    if (!is_bad && TypeOf(port) >= K330) NoteWakeUp(port, frame);
     if (TrafficOf(port).FrameArrives) TrafficOf(port).FrameArrives(port, frame);
     if (!BreakerStopsReceiving(port, frame) && !Deliver(port, frame, headers, damaged)) {
         ++Cell(port, MISSED);

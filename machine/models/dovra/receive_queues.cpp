@@ -72,7 +72,7 @@ constexpr uint32_t PACKET_TCP = Bit(4);
 constexpr uint32_t PACKET_IPV6 = Bit(2);
 constexpr uint32_t PACKET_IPV4 = Bit(0);
 
-// From type 26 on a queue may be enabled before it is told of its ring, so it fetches nothing
+// From the K365 on a queue may be enabled before it is told of its ring, so it fetches nothing
 // until its tail has been written.
 struct FETCHING {
     uint32_t Queues = 0;
@@ -225,7 +225,7 @@ bool StoreFrame(FUNCTION& port, FUNCTION& function, uint32_t queue, MACHINE_FRAM
         rest = changed;
     }
 
-    const uint32_t at = TypeOf(function) == 1 ? QUEUE_OF_K302 : kQueues.At(queue);
+    const uint32_t at = TypeOf(function) == K302 ? QUEUE_OF_K302 : kQueues.At(queue);
     MACHINE_RING ring = {.Device = function.Device,
                          .Base = AddressIn(function, at + RING_BASE),
                          .Count = Cell(function, at + RING_LENGTH) / 16,

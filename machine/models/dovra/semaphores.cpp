@@ -38,7 +38,7 @@ constexpr REGISTER kRegisters[] = {
 };
 
 void Reset(FUNCTION& function, RESET kind) {
-    if (kind == RESET::POWER && IsType(function, 19, 25))
+    if (kind == RESET::POWER && IsChipset(function))
         Cell(function, FIRMWARE_STATE) = PHY_RESET_ALLOWED;
 }
 

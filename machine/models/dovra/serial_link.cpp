@@ -1,4 +1,4 @@
-// Types 26 to 32: how a port is wired (link mode, cage, SGMII PHY), and the PCS of its MAC.
+// K365 to K462: how a port is wired (link mode, cage, SGMII PHY), and the PCS of its MAC.
 #include <algorithm>
 #include <string_view>
 
@@ -18,7 +18,7 @@ constexpr BITS LINK_MODE = {23, 22};
 constexpr uint32_t MODULE_OFF = Bit(7);
 enum MODE : uint32_t { INTERNAL, KX, SGMII, SERDES };
 
-constexpr uint32_t MDIO = 0x20;  // up to type 27; then the next one has these fields
+constexpr uint32_t MDIO = 0x20;  // up to the K366; then the next one has these fields
 constexpr uint32_t MDIO_CONFIGURATION = 0xE04;
 constexpr uint32_t EXTERNAL_PHY = Bit(31);
 constexpr BITS PHY_ADDRESS = {25, 21};
@@ -44,7 +44,7 @@ constexpr uint32_t PCS_PARTNER = 0x421C;
 constexpr uint32_t ABILITY_PAUSES = Bit(8) | Bit(7);
 constexpr uint32_t ABILITY_FULL_DUPLEX = Bit(5);
 
-constexpr uint32_t BYTE_READY = Bit(31);  // of the byte-wide windows of type 26
+constexpr uint32_t BYTE_READY = Bit(31);  // of the byte-wide windows of the K365
 
 constexpr uint32_t MODULE_COMPLIANCE = 6;
 constexpr uint8_t MODULE_1000BASE_SX = Bit(0);
@@ -146,7 +146,7 @@ bool Create(FUNCTION& function) {
     return true;
 }
 
-// Type 28 knows that its PHY is external only until the first reset.
+// The K330 knows that its PHY is external only until the first reset.
 void Reset(FUNCTION& function, RESET kind) {
     const MODE mode = WiredMode(function);
     if (kind == RESET::POWER) Cell(function, EXTENDED_CONTROL) = LINK_MODE.With(mode);
@@ -154,8 +154,8 @@ void Reset(FUNCTION& function, RESET kind) {
         Cell(function, STATUS) |= STATUS_2500;
     const std::optional<uint32_t> address = MdioAddressOfPhy(function);
     if (mode != SGMII || !address) return;
-    const bool remembers = TypeOf(function) != 28 || kind == RESET::POWER;
-    Cell(function, TypeOf(function) <= 27 ? MDIO : MDIO_CONFIGURATION) =
+    const bool remembers = TypeOf(function) != K330 || kind == RESET::POWER;
+    Cell(function, TypeOf(function) <= K366 ? MDIO : MDIO_CONFIGURATION) =
         PHY_ADDRESS.With(*address) | (remembers ? EXTERNAL_PHY : 0);
 }
 

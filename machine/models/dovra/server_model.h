@@ -1,4 +1,4 @@
-// What tests may do to the controllers of types 26 to 32. Their module and the thermal sensor are
+// What tests may do to the controllers K365 to K462. Their module and the thermal sensor are
 // in DovraModelModule, their partner in DovraModelSetPartner; DovraModelFailEepromStep also counts
 // each write of the shadow RAM and each update of the flash, which then never ends.
 #pragma once
@@ -8,11 +8,11 @@
 #include "machine/machine.h"
 #include "machine/parts/i2c_bus.h"
 
-constexpr uint8_t DOVRA_MODEL_THERMAL_SENSOR = 0xF8;  // on the first port of type 29
+constexpr uint8_t DOVRA_MODEL_THERMAL_SENSOR = 0xF8;  // on the first port of the K475
 
 MACHINE_I2C_BUS& DovraModelI2cBus(MACHINE_DEVICE* device);
 
-// ---- Types 31 and 32
+// ---- K461 and K462
 
 std::span<uint8_t> DovraModelServerFlash(MACHINE_DEVICE* device);  // begins with two 4 KB banks
 uint16_t DovraModelShadowWord(MACHINE_DEVICE* device, uint32_t word);

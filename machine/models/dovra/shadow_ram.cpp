@@ -1,4 +1,4 @@
-// The NVM of types 31 and 32: a shadow RAM before two banks of a flash, or one-time words. And the
+// The NVM of K461 and K462: a shadow RAM before two banks of a flash, or one-time words. And the
 // load request, by which a part without a flash brings its PHY's PLL up.
 #include <algorithm>
 #include <array>

@@ -1,4 +1,5 @@
-// The IEEE 1588 clock (types 16, 17, 21, 27 to 32): its latches for frames, and its target time.
+// The IEEE 1588 clock (K364, K333, QXV10, K366 to K462): its latches for frames, and its target
+// time.
 #include "machine/models/dovra/traffic.h"
 #include "machine/parts/frame.h"
 #include "machine/parts/time_stamp_clock.h"
@@ -37,8 +38,8 @@ constexpr uint32_t TIME_FRACTION = 0xB6F8;
 
 constexpr uint64_t SECOND = 1'000'000'000;
 
-bool IsFine(const FUNCTION& function) { return TypeOf(function) >= 28; }
-bool CountsSeconds(const FUNCTION& function) { return TypeOf(function) >= 31; }
+bool IsFine(const FUNCTION& function) { return TypeOf(function) >= K330; }
+bool CountsSeconds(const FUNCTION& function) { return TypeOf(function) >= K461; }
 
 MACHINE_TIME_STAMP_CLOCK* ClockOf(FUNCTION& function) {
     return &function.State.Of<MACHINE_TIME_STAMP_CLOCK>();
@@ -119,7 +120,7 @@ bool TakeStamp(FUNCTION& port, uint32_t control) {
 }
 
 bool HasFilter(FUNCTION& port) {
-    if (TypeOf(port) < 27) return ETHER_TYPE.Of(Cell(port, MESSAGE_FILTER)) == ETHER_TYPE_PTP;
+    if (TypeOf(port) < K366) return ETHER_TYPE.Of(Cell(port, MESSAGE_FILTER)) == ETHER_TYPE_PTP;
     for (uint32_t n = 0; n < 8; n++) {
         const uint32_t filter = Cell(port, ETHER_TYPE_FILTERS + 4 * n);
         if ((filter & FILTER_STAMPS) == FILTER_STAMPS && ETHER_TYPE.Of(filter) == ETHER_TYPE_PTP) {

@@ -10,14 +10,16 @@ namespace dovra_model {
 
 constexpr uint32_t RECEIVE_CONTROL = 0x100;
 constexpr uint32_t CONTROL_VLAN_MODE = Bit(30);
-constexpr uint32_t QUEUE_ENABLE = Bit(25);  // from type 26 on
+constexpr uint32_t QUEUE_ENABLE = Bit(25);  // from the K365 on
 constexpr uint32_t POOLS = 8;
 constexpr uint32_t SHORTEST_FRAME = 60;
 
-// Types 13 to 25 have extended descriptors, the later ones advanced descriptors.
-inline bool HasExtendedDescriptors(const FUNCTION& function) { return IsType(function, 13, 25); }
-inline bool HasAdvancedDescriptors(const FUNCTION& function) { return TypeOf(function) >= 26; }
-inline bool IsVirtual(const FUNCTION& function) { return TypeOf(function) >= 33; }
+// K361 to ZWBR have extended descriptors, the later ones advanced descriptors.
+inline bool HasExtendedDescriptors(const FUNCTION& function) {
+    return IsType(function, K361, ZWBR);
+}
+inline bool HasAdvancedDescriptors(const FUNCTION& function) { return TypeOf(function) >= K365; }
+inline bool IsVirtual(const FUNCTION& function) { return TypeOf(function) >= K366_VF; }
 
 // What the IPsec engine says about a frame that it received.
 struct IPSEC_VERDICT {

@@ -24,7 +24,7 @@ constexpr uint32_t SEGMENTED_PACKETS = 0x40F8;
 constexpr uint32_t COALESCING = 0x2508;
 constexpr uint32_t COALESCING_ON = Bit(31);
 constexpr uint32_t COALESCING_COUNT = 0x3F1C;
-constexpr uint32_t BCN_TAGGING = 0x35A4;  // type 27
+constexpr uint32_t BCN_TAGGING = 0x35A4;  // K366
 constexpr uint32_t BCN_TAGGING_ON = 0x3;
 constexpr uint32_t BCN_CONTROL = 0xB200;
 constexpr BITS BCN_ETHER_TYPE = {31, 16};
@@ -127,7 +127,7 @@ FUNCTION& PortBehind(FUNCTION& function) {
 }
 
 uint32_t RegistersOf(FUNCTION& function, uint32_t queue) {
-    return TypeOf(function) == 1 ? QUEUE_OF_K302 : kQueues.At(queue);
+    return TypeOf(function) == K302 ? QUEUE_OF_K302 : kQueues.At(queue);
 }
 
 bool IsRunning(FUNCTION& function, uint32_t queue) {
@@ -241,14 +241,14 @@ void Send(FUNCTION& function, const uint64_t* data, const ORDER& order,
     TrafficOf(port).ProtectedFrame = order.LinkSec;
     SendFrame(port, frame, damaged);
     TrafficOf(port).ProtectedFrame = false;
-    if (IsType(port, 31, 32) && (Cell(port, COALESCING) & COALESCING_ON)) {
+    if (IsType(port, K461, K462) && (Cell(port, COALESCING) & COALESCING_ON)) {
         ++Cell(port, COALESCING_COUNT);
     }
 }
 
 // The EtherType, 0 and the complement of the queue's number; 0 while the port inserts no tag.
 uint32_t CongestionTag(FUNCTION& function, const QUEUE& queue) {
-    if (TypeOf(function) != 27 || (Cell(function, BCN_TAGGING) & BCN_TAGGING_ON) == 0) return 0;
+    if (TypeOf(function) != K366 || (Cell(function, BCN_TAGGING) & BCN_TAGGING_ON) == 0) return 0;
     const auto number = &queue - function.State.Of<QUEUES>().Of;
     return BCN_ETHER_TYPE.Of(Cell(function, BCN_CONTROL)) << 16 | static_cast<uint8_t>(~number);
 }
@@ -342,7 +342,7 @@ TAKEN Take(FUNCTION& function, uint32_t number, uint32_t most) {
     return taken;
 }
 
-// ---- The Qav scheduler of types 31 and 32. Every data descriptor counts as a frame of 8192 bits.
+// ---- The Qav scheduler of K461 and K462. Every data descriptor counts as a frame of 8192 bits.
 
 constexpr uint32_t QAV_CONTROL = 0x3570;
 constexpr uint32_t QAV_RESERVATION = Bit(8);
@@ -413,7 +413,7 @@ void Schedule(FUNCTION& function) {
 }
 
 void Run(FUNCTION& function, uint32_t number) {
-    if (!IsType(function, 31, 32) || !(Cell(function, QAV_CONTROL) & QAV_MODE)) {
+    if (!IsType(function, K461, K462) || !(Cell(function, QAV_CONTROL) & QAV_MODE)) {
         Take(function, number, UINT32_MAX);
         return;
     }
@@ -426,7 +426,7 @@ void Run(FUNCTION& function, uint32_t number) {
 
 void WriteAndRun(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value;
-    Run(function, TypeOf(function) == 1 ? 0 : kQueues.QueueOf(offset));
+    Run(function, TypeOf(function) == K302 ? 0 : kQueues.QueueOf(offset));
 }
 
 void WriteTransmitControl(FUNCTION& function, uint32_t offset, uint32_t value) {

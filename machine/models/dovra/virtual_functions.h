@@ -1,4 +1,4 @@
-// The SR-IOV capability of type 27, and the virtual functions that it brings about.
+// The SR-IOV capability of the K366, and the virtual functions that it brings about.
 #pragma once
 #include <cstdint>
 

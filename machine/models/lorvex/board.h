@@ -26,7 +26,7 @@ uint32_t PhyIdentifier(const FUNCTION& function, uint32_t usual);
 void StartCableTester(FUNCTION& function, bool tnx, uint32_t place, uint16_t value);
 void FinishCableTester(FUNCTION& function, bool tnx);
 
-// ---- The analog core of types 1 and 2, and this port's internal PHY on types 7 and 8
+// ---- The analog core of V128 and V129, and this port's internal PHY on V345X and V345A
 
 uint8_t AnalogRegister(FUNCTION& function, uint32_t bus, uint8_t number);
 uint32_t SidebandRegister(FUNCTION& function, uint32_t target, uint32_t address);

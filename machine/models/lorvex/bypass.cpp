@@ -46,7 +46,7 @@ struct FRAME {
 CHIP_STATE& ChipOf(FUNCTION& function) { return function.Controller->State.Of<CHIP_STATE>(); }
 
 const WIRING& WiringOf(const FUNCTION& function) {
-    return TypeOf(function) == 2 ? kWiringOfV129 : kWiringOfV344;
+    return TypeOf(function) == V129 ? kWiringOfV129 : kWiringOfV344;
 }
 
 bool IsOutput(uint32_t pins, uint32_t pin) { return pins & pin << 8; }

@@ -30,7 +30,7 @@ constexpr uint32_t Types(TYPE... type) {
     return (Bit(type) | ...);
 }
 
-constexpr uint32_t PORTS = Types(1, 2, 4, 6, 7, 8);
+constexpr uint32_t PORTS = Types(V128, V129, V344, V345, V345X, V345A);
 
 struct TOPIC_OF_TYPES {
     uint32_t Types;
@@ -41,53 +41,53 @@ struct TOPIC_OF_TYPES {
 // clang-format off
 constexpr TOPIC_OF_TYPES kTopics[] = {
     {PORTS, &kNvmTopic},
-    {PORTS & ~Types(8), &kEepromControlTopic},
-    {Types(8), &kMovedEepromControlTopic},
+    {PORTS & ~Types(V345A), &kEepromControlTopic},
+    {Types(V345A), &kMovedEepromControlTopic},
     {PORTS, &kFlashTopic},
-    {PORTS & ~Types(8), &kFlashAccessTopic},
-    {Types(8), &kMovedFlashAccessTopic},
-    {Types(6, 7, 8), &kFlashCommandTopic},
+    {PORTS & ~Types(V345A), &kFlashAccessTopic},
+    {Types(V345A), &kMovedFlashAccessTopic},
+    {Types(V345, V345X, V345A), &kFlashCommandTopic},
     {PORTS, &kMacTopic},
-    {Types(1), &kMacOfV128Topic},
-    {PORTS & ~Types(1), &kMacFromV129Topic},
-    {PORTS & ~Types(8), &kSemaphoreTopic},
-    {Types(8), &kMovedSemaphoreTopic},
-    {Types(4), &kSemaphoreProbeTopic},
+    {Types(V128), &kMacOfV128Topic},
+    {PORTS & ~Types(V128), &kMacFromV129Topic},
+    {PORTS & ~Types(V345A), &kSemaphoreTopic},
+    {Types(V345A), &kMovedSemaphoreTopic},
+    {Types(V344), &kSemaphoreProbeTopic},
     {PORTS, &kHostInterfaceTopic},
     {PORTS, &kInterruptTopic},
     {PORTS, &kLinkStatusTopic},
-    {Types(1), &kTransmitOfV128Topic},
-    {PORTS & ~Types(1), &kTransmitFromV129Topic},
+    {Types(V128), &kTransmitOfV128Topic},
+    {PORTS & ~Types(V128), &kTransmitFromV129Topic},
     {PORTS, &kReceiveTopic},
-    {PORTS & ~Types(1), &kReceiveFromV129Topic},
+    {PORTS & ~Types(V128), &kReceiveFromV129Topic},
     {PORTS, &kMdioTopic},
     {PORTS, &kCopperPhyTopic},
-    {Types(1), &kNlPhyTopic},
-    {Types(1, 2, 4), &kI2cTopic},
-    {Types(6, 7, 8), &kI2cFromV345Topic},
-    {Types(6, 7, 8), &kFirmwareServicesTopic},
-    {Types(8), &kTokenTopic},
-    {Types(7, 8), &kInternalPhyTopic},
-    {Types(8), &kSidebandCommandTopic},
-    {Types(8), &kM88PhyTopic},
-    {Types(7, 8), &kCagePhyTopic},
-    {Types(2), &kSensorsTopic},
-    {Types(2, 4), &kBypassTopic},
-    {PORTS & ~Types(1), &kSecurityTopic},
-    {PORTS & ~Types(1), &kMailboxTopic},
-    {Types(3, 5, 9, 10, 11), &kVirtualFunctionTopic},
-    {Types(1), &kLinkModesOfV128Topic},
-    {Types(2), &kLinkModesOfV129Topic},
-    {PORTS & ~Types(1), &kFilterTopic},  // before the flow filters, which take what is left
-    {PORTS & ~Types(1), &kFcoeTopic},
-    {PORTS & ~Types(1), &kFlowFilterTopic},
-    {PORTS & ~Types(1), &kCoalescingTopic},
-    {PORTS & ~Types(1), &kIpSecTopic},
-    {PORTS & ~Types(1), &kTimeStampTopic},
-    {PORTS & ~Types(1), &kWakeUpTopic},
+    {Types(V128), &kNlPhyTopic},
+    {Types(V128, V129, V344), &kI2cTopic},
+    {Types(V345, V345X, V345A), &kI2cFromV345Topic},
+    {Types(V345, V345X, V345A), &kFirmwareServicesTopic},
+    {Types(V345A), &kTokenTopic},
+    {Types(V345X, V345A), &kInternalPhyTopic},
+    {Types(V345A), &kSidebandCommandTopic},
+    {Types(V345A), &kM88PhyTopic},
+    {Types(V345X, V345A), &kCagePhyTopic},
+    {Types(V129), &kSensorsTopic},
+    {Types(V129, V344), &kBypassTopic},
+    {PORTS & ~Types(V128), &kSecurityTopic},
+    {PORTS & ~Types(V128), &kMailboxTopic},
+    {Types(V129_VF, V344_VF, V345_VF, V345X_VF, V345A_VF), &kVirtualFunctionTopic},
+    {Types(V128), &kLinkModesOfV128Topic},
+    {Types(V129), &kLinkModesOfV129Topic},
+    {PORTS & ~Types(V128), &kFilterTopic},  // before the flow filters, which take what is left
+    {PORTS & ~Types(V128), &kFcoeTopic},
+    {PORTS & ~Types(V128), &kFlowFilterTopic},
+    {PORTS & ~Types(V128), &kCoalescingTopic},
+    {PORTS & ~Types(V128), &kIpSecTopic},
+    {PORTS & ~Types(V128), &kTimeStampTopic},
+    {PORTS & ~Types(V128), &kWakeUpTopic},
     {PORTS, &kPacketBufferTopic},
-    {Types(1), &kFifosOfV128Topic},
-    {PORTS & ~Types(1), &kFifosFromV129Topic},
+    {Types(V128), &kFifosOfV128Topic},
+    {PORTS & ~Types(V128), &kFifosFromV129Topic},
 };
 
 struct DEVICES_OF_TYPE {
@@ -97,17 +97,17 @@ struct DEVICES_OF_TYPE {
 };
 
 constexpr DEVICES_OF_TYPE kDevices[] = {
-    {1, 0x10C7, 0x10C8}, {1, 0x7040, 0x7049},
-    {2, 0x10FB, 0x10FC}, {2, 0x154A, 0x154A}, {2, 0x155C, 0x155C}, {2, 0x7080, 0x708E}, {2, 0xF302, 0xF302},
-    {3, 0x10ED, 0x10ED}, {3, 0x152E, 0x152E},
-    {4, 0x155D, 0x155D}, {4, 0x7100, 0x7102}, {4, 0xF304, 0xF304},
-    {5, 0x1515, 0x1515}, {5, 0x1530, 0x1530},
-    {6, 0x1306, 0x1307}, {6, 0x7180, 0x7180}, {6, 0xF306, 0xF306},
-    {7, 0x15AC, 0x15AD}, {7, 0x71C0, 0x71C3}, {7, 0xF307, 0xF307},
-    {8, 0x15C8, 0x15C8}, {8, 0x15CE, 0x15CE}, {8, 0x7200, 0x720A}, {8, 0xF308, 0xF308},
-    {9, 0x7240, 0x7241},
-    {10, 0x7280, 0x7281},
-    {11, 0x72C0, 0x72C1},
+    {V128, 0x10C7, 0x10C8}, {V128, 0x7040, 0x7049},
+    {V129, 0x10FB, 0x10FC}, {V129, 0x154A, 0x154A}, {V129, 0x155C, 0x155C}, {V129, 0x7080, 0x708E}, {V129, 0xF302, 0xF302},
+    {V129_VF, 0x10ED, 0x10ED}, {V129_VF, 0x152E, 0x152E},
+    {V344, 0x155D, 0x155D}, {V344, 0x7100, 0x7102}, {V344, 0xF304, 0xF304},
+    {V344_VF, 0x1515, 0x1515}, {V344_VF, 0x1530, 0x1530},
+    {V345, 0x1306, 0x1307}, {V345, 0x7180, 0x7180}, {V345, 0xF306, 0xF306},
+    {V345X, 0x15AC, 0x15AD}, {V345X, 0x71C0, 0x71C3}, {V345X, 0xF307, 0xF307},
+    {V345A, 0x15C8, 0x15C8}, {V345A, 0x15CE, 0x15CE}, {V345A, 0x7200, 0x720A}, {V345A, 0xF308, 0xF308},
+    {V345_VF, 0x7240, 0x7241},
+    {V345X_VF, 0x7280, 0x7281},
+    {V345A_VF, 0x72C0, 0x72C1},
 };
 // clang-format on
 
@@ -131,7 +131,7 @@ const LORVEX_CHIP* FindChip(uint16_t device_id) {
         if (row.Types & Bit(type)) chip.TopicList.push_back(row.Topic);
     }
     chip.Name = "lorvex";
-    chip.RegisterSpace = type >= 6 || IsVirtual(type) ? 0x4'0000 : 0x2'0000;
+    chip.RegisterSpace = type >= V345 || IsVirtual(type) ? 0x4'0000 : 0x2'0000;
     chip.InterruptTableSize = 0x4000;
     chip.Topics = chip.TopicList;
     chip.Type = type;

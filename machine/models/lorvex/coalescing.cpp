@@ -53,7 +53,7 @@ struct COALESCER {
 };
 
 bool IsOn(FUNCTION& function) {
-    return TypeOf(function) != 1 && Works(function, LORVEX_MODEL_OFFLOAD::COALESCING) &&
+    return TypeOf(function) != V128 && Works(function, LORVEX_MODEL_OFFLOAD::COALESCING) &&
            std::ranges::all_of(kConditions, [&](const auto& condition) {
                return (Cell(function, condition.Register) & condition.Mask) == condition.Value;
            });

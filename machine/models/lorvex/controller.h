@@ -12,8 +12,18 @@ constexpr uint32_t CONTROL = 0x0;
 constexpr uint32_t PINS = 0x20;
 constexpr uint32_t RECEIVE_CONTROL = 0x3000;
 
-// One for each MAC type: 1 V128, 2 V129, 4 V344, 6 V345, 7 V345X, 8 V345A; 3, 5, 9, 10 and 11 are
-// the virtual functions of the last five.
+// The MAC types. "From the V344 on" goes by this order.
+enum MAC_TYPE : uint32_t {
+    // clang-format off
+    V128 = 1,
+    V129, V129_VF,
+    V344, V344_VF,
+    V345, V345X, V345A,
+    V345_VF, V345X_VF, V345A_VF,
+    // clang-format on
+};
+
+// One for each type.
 struct LORVEX_CHIP : CHIP {
     uint32_t Type;
     std::vector<const TOPIC*> TopicList;
@@ -25,7 +35,9 @@ inline uint32_t TypeOf(const FUNCTION& function) {
     return static_cast<const LORVEX_CHIP*>(function.Chip)->Type;
 }
 
-inline bool IsVirtual(uint32_t type) { return type == 3 || type == 5 || type >= 9; }
+inline bool IsVirtual(uint32_t type) {
+    return type == V129_VF || type == V344_VF || type >= V345_VF;
+}
 
 inline uint16_t DeviceIdOf(const FUNCTION& function) { return function.Device->Identity.DeviceId; }
 
@@ -60,7 +72,7 @@ void CountReceived(FUNCTION& function, std::span<const uint8_t> frame, uint32_t 
 enum class LOSS { FILTERED, NO_DESCRIPTOR, BAD_CHECK_SEQUENCE, TOO_LONG };
 void CountLost(FUNCTION& function, std::span<const uint8_t> frame, LOSS reason);
 
-// ---- The NVM: the serial EEPROM of types 1 and 2, else the shadow RAM. Word numbers wrap.
+// ---- The NVM: the serial EEPROM of V128 and V129, else the shadow RAM. Word numbers wrap.
 
 uint32_t NvmWords(FUNCTION& function);
 uint16_t ReadNvm(FUNCTION& function, uint32_t word);

@@ -87,11 +87,11 @@ struct COPPER {
 };
 
 uint32_t UsualIdentifier(const FUNCTION& function) {
-    if (TypeOf(function) == 4) return 0x0151'5900;
-    if (TypeOf(function) == 6) return 0x0151'5910;
+    if (TypeOf(function) == V344) return 0x0151'5900;
+    if (TypeOf(function) == V345) return 0x0151'5910;
     if (MediaOf(function) != MEDIA::COPPER) return 0;
-    if (TypeOf(function) == 7) return 0x0151'5940;
-    if (TypeOf(function) == 8) return DeviceIdOf(function) == 0x15C8 ? 0x0151'5950 : 0;
+    if (TypeOf(function) == V345X) return 0x0151'5940;
+    if (TypeOf(function) == V345A) return DeviceIdOf(function) == 0x15C8 ? 0x0151'5950 : 0;
     return DeviceIdOf(function) == 0x7087 ? 0x03A1'B420 : ID_TNX;
 }
 

@@ -40,7 +40,7 @@ void Add(FUNCTION& function, uint32_t counter, uint32_t count = 1) {
 
 // The V128 counts in the upper register of a pair alone.
 void AddToPair(FUNCTION& function, uint32_t low, uint32_t count) {
-    if (TypeOf(function) == 1) return Add(function, low + 4, count);
+    if (TypeOf(function) == V128) return Add(function, low + 4, count);
     const uint32_t before = Cell(function, low).fetch_add(count, std::memory_order_relaxed);
     if (before + count < before) Add(function, low + 4);
 }
@@ -74,8 +74,8 @@ void CountSent(FUNCTION& function, std::span<const uint8_t> frame, uint32_t queu
     if (queue >= COUNTED_QUEUES) return;
     Add(function, QUEUE_SENT + 0x40 * queue);
     Add(function,
-        TypeOf(function) == 1 ? QUEUE_SENT_BYTES_OF_V128 + 0x40 * queue
-                              : QUEUE_SENT_BYTES + 8 * queue,
+        TypeOf(function) == V128 ? QUEUE_SENT_BYTES_OF_V128 + 0x40 * queue
+                                 : QUEUE_SENT_BYTES + 8 * queue,
         SizeOnWire(frame));
 }
 
@@ -83,7 +83,7 @@ void CountReceived(FUNCTION& function, std::span<const uint8_t> frame, uint32_t 
     CountArrival(function, frame);
     CountGood(function, kReceiving, frame);
     // The V128 takes a broadcast for a multicast as well, and a missed frame for a good one.
-    if (TypeOf(function) == 1 && IsBroadcast(frame)) Add(function, kReceiving.Multicasts);
+    if (TypeOf(function) == V128 && IsBroadcast(frame)) Add(function, kReceiving.Multicasts);
     if (queue >= COUNTED_QUEUES) return;
     Add(function, QUEUE_RECEIVED + 0x40 * queue);
     Add(function, QUEUE_RECEIVED_BYTES + 0x40 * queue, SizeOnWire(frame));
@@ -95,7 +95,7 @@ void CountLost(FUNCTION& function, std::span<const uint8_t> frame, LOSS reason) 
     if (reason == LOSS::TOO_LONG) Add(function, TOO_LONG);
     if (reason != LOSS::NO_DESCRIPTOR) return;
     Add(function, MISSED);
-    if (TypeOf(function) == 1) Add(function, kReceiving.Good);
+    if (TypeOf(function) == V128) Add(function, kReceiving.Good);
 }
 
 }  // namespace lorvex_model

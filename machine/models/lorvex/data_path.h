@@ -130,7 +130,7 @@ inline MACHINE_RING RingAt(FUNCTION& function, uint32_t registers) {
 // What turns a 64-bit word of a descriptor in memory into what it means, and back, by exclusive or:
 // the V128 of revision 0 keeps them complemented.
 inline uint64_t InversionOf(const FUNCTION& function) {
-    return TypeOf(function) == 1 && function.Device->Identity.Revision == 0 ? UINT64_MAX : 0;
+    return TypeOf(function) == V128 && function.Device->Identity.Revision == 0 ? UINT64_MAX : 0;
 }
 
 }  // namespace lorvex_model

@@ -24,11 +24,11 @@ constexpr uint32_t WINDOW_WORD = 7;    // in the section of word 6
 
 // A V344's modules, by pointer word and size in sectors: PHY, firmware, free area, option ROM.
 constexpr std::pair<uint32_t, uint32_t> kModulesOfV344[] = {{4, 64}, {15, 64}, {62, 64}, {5, 128}};
-constexpr uint32_t kModuleSectors = 16;  // from type 6 on
+constexpr uint32_t kModuleSectors = 16;  // from the V345 on
 
-// Words of the firmware's module up to type 4, where it lies in the flash.
+// Words of the firmware's module up to the V344, where it lies in the flash.
 constexpr uint32_t FIRMWARE_HEADER_WORDS = 11;
-constexpr uint32_t FIRMWARE_LENGTH = 4;  // on type 4; before it the pointer to the patch
+constexpr uint32_t FIRMWARE_LENGTH = 4;  // on the V344; before it the pointer to the patch
 constexpr uint32_t FIRMWARE_SETTINGS_POINTER = 6;
 constexpr uint32_t kSettingsOfV344 = 0x48;  // in the unused end of the header
 
@@ -90,7 +90,7 @@ std::vector<uint16_t> Filler(uint32_t pointer, uint32_t count) {
     return words;
 }
 
-// From type 6 on these sections have no length word; 0 for the others.
+// From the V345 on these sections have no length word; 0 for the others.
 uint32_t FixedLength(uint32_t pointer) {
     return pointer == 6 ? 36 : pointer == 7 || pointer == 8 ? 8 : 0;
 }
@@ -104,14 +104,14 @@ uint8_t Crc8(const std::vector<uint16_t>& words) {
     return crc;
 }
 
-// Up to type 4 a module of the firmware begins with its CRC and length.
+// Up to the V344 a module of the firmware begins with its CRC and length.
 std::vector<uint16_t> FirmwareSettings() {
     std::vector<uint16_t> words = {3, 0x0201, 0x0403};
     words[0] |= Crc8(words) << 8;
     return words;
 }
 
-// From type 6 on it begins with its length and is followed by its CRC.
+// From the V345 on it begins with its length and is followed by its CRC.
 std::vector<uint16_t> Sealed(std::vector<uint16_t> words) {
     words.insert(words.begin(), words.size() + 1);
     words.push_back(Crc8(words) << 8);
@@ -127,12 +127,12 @@ void PlaceModules(const FUNCTION& function, std::span<uint16_t> words) {
         next += sectors;
     };
     words[0] |= FLASH_SIZE.With(FlashSizeCode(function));
-    if (TypeOf(function) == 4) {
+    if (TypeOf(function) == V344) {
         for (const auto& [pointer_word, sectors] : kModulesOfV344) place(pointer_word, sectors);
         return;
     }
     for (const SIGNED_MODULE& module : kSignedModules) {
-        if (module.Code != PHY_CODE || TypeOf(function) == 6) {
+        if (module.Code != PHY_CODE || TypeOf(function) == V345) {
             place(module.PointerWord, kModuleSectors);
         }
     }
@@ -141,12 +141,12 @@ void PlaceModules(const FUNCTION& function, std::span<uint16_t> words) {
 }
 
 void AddFirmwareWords(const FUNCTION& function, IMAGE& image, uint16_t patch) {
-    if (TypeOf(function) == 4) {
+    if (TypeOf(function) == V344) {
         std::ranges::copy(FirmwareSettings(), image.Words.begin() + kSettingsOfV344);
         return;
     }
     std::vector<uint16_t> module;
-    if (TypeOf(function) <= 2) {
+    if (TypeOf(function) <= V129) {
         module.resize(FIRMWARE_HEADER_WORDS);
         module[FIRMWARE_LENGTH] = patch;
         module[FIRMWARE_SETTINGS_POINTER] = image.Add(FirmwareSettings());
@@ -182,7 +182,7 @@ void FillFirmwareOfV344(std::span<uint8_t> module) {
 
 void FillFlashAtFactory(const FUNCTION& function, std::span<const uint16_t> words,
                         std::span<uint8_t> flash) {
-    if (TypeOf(function) == 4) {
+    if (TypeOf(function) == V344) {
         for (const auto& [pointer_word, sectors] : kModulesOfV344) {
             const std::span<uint8_t> module = FillModule(flash, words[pointer_word], sectors);
             if (pointer_word == FIRMWARE_POINTER && !module.empty()) FillFirmwareOfV344(module);
@@ -219,14 +219,14 @@ void FillNvmAtFactory(const FUNCTION& function, std::span<uint16_t> words) {
         const uint32_t length = FixedLength(pointer) != 0 ? FixedLength(pointer) - 1 : 3;
         words[pointer] = image.AddSection(Filler(pointer, length));
     }
-    if (TypeOf(function) == 1) {  // its nl PHY needs a script for each of the three module types
+    if (TypeOf(function) == V128) {  // its nl PHY needs a script for each of the three module types
         const uint16_t script = image.Add({0, 0xF000, 0x1001, 0xC300, 0x0001, 0xFFFF});
         words[SCRIPT_LIST_POINTER] = image.Add({0, 0, script, 1, script, 2, script, ABSENT});
     }
     AddFirmwareWords(function, image, patch);
     if (words[6] != ABSENT)
         words[words[6] + WINDOW_WORD] |= FLASH_SIZE.With(FlashSizeCode(function));
-    if (TypeOf(function) <= 2) {
+    if (TypeOf(function) <= V129) {
         words[0] |= EEPROM_SIZE.With(std::countr_zero(words.size() / 64));
     } else {
         PlaceModules(function, words);
@@ -239,12 +239,12 @@ uint16_t ChecksumOf(uint32_t type, std::span<const uint16_t> words) {
     const auto take = [&](uint32_t first, uint32_t count) {
         for (uint32_t i = first; i < first + count; i++) rest -= words[i % words.size()];
     };
-    take(0, type >= 6 ? 0x42 : 0x40);
-    for (uint32_t pointer = type >= 6 ? 2 : 3; pointer <= 14; pointer++) {
+    take(0, type >= V345 ? 0x42 : 0x40);
+    for (uint32_t pointer = type >= V345 ? 2 : 3; pointer <= 14; pointer++) {
         const uint32_t at = words[pointer];
-        if (type >= 4 && (pointer == 4 || pointer == 5)) continue;
+        if (type >= V344 && (pointer == 4 || pointer == 5)) continue;
         if (at == 0 || at == ABSENT || at >= words.size()) continue;
-        if (type >= 6 && FixedLength(pointer) != 0) {
+        if (type >= V345 && FixedLength(pointer) != 0) {
             take(at, FixedLength(pointer));
         } else if (words[at] != ABSENT && at + words[at] < words.size()) {
             take(at + 1, words[at]);

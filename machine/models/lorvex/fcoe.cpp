@@ -19,7 +19,7 @@ constexpr uint32_t ORIGINATORS_EXCHANGE = 30;
 constexpr uint32_t RESPONDERS_EXCHANGE = 32;
 constexpr uint32_t HEADERS_END = 38;
 
-uint32_t EntriesOf(const FUNCTION& function) { return TypeOf(function) >= 6 ? 64 : 8; }
+uint32_t EntriesOf(const FUNCTION& function) { return TypeOf(function) >= V345 ? 64 : 8; }
 
 void Redirect(FUNCTION& function, ARRIVAL& arrival) {
     const uint32_t control = Cell(function, CONTROL_OF_FCOE);
@@ -29,7 +29,7 @@ void Redirect(FUNCTION& function, ARRIVAL& arrival) {
     if (!Works(function, LORVEX_MODEL_OFFLOAD::FCOE_REDIRECTION)) return;
 
     const uint8_t* fcoe = &arrival.Frame[arrival.Headers.NetworkAt];
-    const bool legacy = TypeOf(function) == 2 || (control & LEGACY_MODE);
+    const bool legacy = TypeOf(function) == V129 || (control & LEGACY_MODE);
     const bool to_responder = !(MachineGetBig(fcoe + FRAME_CONTROL, 3) & SENT_BY_RESPONDER);
     const uint32_t exchange = MachineGetBig(
         fcoe + (legacy && to_responder ? RESPONDERS_EXCHANGE : ORIGINATORS_EXCHANGE), 2);

@@ -59,14 +59,14 @@ struct FLASH {
 FLASH& FlashOf(FUNCTION& function) { return function.Controller->State.Of<FLASH>(); }
 
 uint32_t WriteControlOf(FUNCTION& function) {
-    const uint32_t offset = TypeOf(function) == 8 ? MOVED_EEPROM_CONTROL : EEPROM_CONTROL;
+    const uint32_t offset = TypeOf(function) == V345A ? MOVED_EEPROM_CONTROL : EEPROM_CONTROL;
     return WRITE_CONTROL.Of(Cell(function, offset));
 }
 
-// From type 4 on the flash is shared with the firmware.
+// From the V344 on the flash is shared with the firmware.
 bool MayUse(FUNCTION& function) {
     return !FlashOf(function).Locked &&
-           (TypeOf(function) < 4 || SoftwareHolds(function, RESOURCE_FLASH));
+           (TypeOf(function) < V344 || SoftwareHolds(function, RESOURCE_FLASH));
 }
 
 void TakeLinesBack(FLASH& flash, const FUNCTION& function) {
@@ -124,7 +124,8 @@ bool Create(FUNCTION& function) {
     flash.Part.Id[0] = PART_MAKER;
     flash.Part.Id[1] = PART_TYPE;
     flash.Part.Id[2] = std::countr_zero(flash.Part.Size);
-    flash.Locked = TypeOf(function) >= 6 && MachineNumberSetting(function.Device, "locked", 1, 1);
+    flash.Locked =
+        TypeOf(function) >= V345 && MachineNumberSetting(function.Device, "locked", 1, 1);
     return true;
 }
 
@@ -132,9 +133,9 @@ void Reset(FUNCTION& function, RESET kind) {
     TakeLinesBack(FlashOf(function), function);
     if (kind != RESET::POWER || !IsFirst(function)) return;
     const uint32_t code = FlashSizeCode(function);
-    if (TypeOf(function) >= 6) {
+    if (TypeOf(function) >= V345) {
         Cell(function, LATER_WINDOW_CONTROL) = LATER_WINDOW_SIZE.With(code) | LATER_WHOLE_WINDOW;
-    } else if (TypeOf(function) >= 2) {
+    } else if (TypeOf(function) >= V129) {
         Cell(function, WINDOW_CONTROL) = WINDOW_SIZE.With(code) | WHOLE_WINDOW;
     }
 }
@@ -165,7 +166,7 @@ uint32_t FlashSizeCode(const FUNCTION& function) {
 MACHINE_SERIAL_FLASH& FlashPartOf(FUNCTION& function) { return FlashOf(function).Part; }
 
 bool SoftwareHolds(FUNCTION& function, uint32_t resources) {
-    const uint32_t held = Cell(function, TypeOf(function) == 8 ? MOVED_RESOURCES : RESOURCES);
+    const uint32_t held = Cell(function, TypeOf(function) == V345A ? MOVED_RESOURCES : RESOURCES);
     return (held & resources) == resources;
 }
 

@@ -11,7 +11,7 @@ namespace lorvex_model {
 constexpr uint32_t SECTOR_BYTES = 0x1000;
 constexpr uint16_t IN_SECTORS = Bit(15);  // of a pointer to a module
 
-// From type 6 on.
+// From the V345 on.
 constexpr uint32_t FREE_AREA_POINTER = 64;
 constexpr uint32_t FREE_AREA_SECTORS = 65;
 

@@ -130,7 +130,7 @@ uint16_t Authenticate(FUNCTION& function, COMMAND& command) {
     command.Latency = kAuthenticationUs;
     const uint8_t code = GetBigEndian(command, MODULE_CODE);
     const bool accepted = code == SHADOW_RAM_CODE ? TakeShadowRam(function, area)
-                          : code == EMBEDDED_CODE ? TypeOf(function) >= 7 && area[0] != 0xFF
+                          : code == EMBEDDED_CODE ? TypeOf(function) >= V345X && area[0] != 0xFF
                                                   : SwitchOver(function, code, area);
     return accepted ? REPLY_GOOD : REPLY_REFUSED;
 }

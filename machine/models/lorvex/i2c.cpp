@@ -98,7 +98,7 @@ MODULE UsualModule(const FUNCTION& function) {
     if (DeviceIdOf(function) == DEVICE_WITH_DUAL_RATE_OPTICS) return MODULE::DUAL_RATE;
     if (MediaOf(function) == MEDIA::QSFP) return MODULE::QSFP_PASSIVE_CABLE;
     if (MediaOf(function) != MEDIA::SFP) return MODULE::NONE;
-    return TypeOf(function) == 1 ? MODULE::SR : MODULE::PASSIVE_CABLE;
+    return TypeOf(function) == V128 ? MODULE::SR : MODULE::PASSIVE_CABLE;
 }
 
 // A port keeps the bus as long as it asks for it.
@@ -152,14 +152,14 @@ uint32_t WithInput(uint32_t pins, uint32_t pin, bool level) {
 
 uint32_t ReadCagePins(FUNCTION& function, uint32_t pins) {
     if (IsQsfp(function)) pins = WithInput(pins, PIN_BUS_GRANT, Arbitrate(function) == &function);
-    return WithInput(pins, TypeOf(function) == 2 ? PIN_MODULE_OF_V129 : PIN_MODULE_OF_EMBEDDED,
+    return WithInput(pins, TypeOf(function) == V129 ? PIN_MODULE_OF_V129 : PIN_MODULE_OF_EMBEDDED,
                      HasModule(function));
 }
 
 bool Create(FUNCTION& function) {
     const MEDIA media = function.State.Of<BOARD>().Media = MediaOf(function);
     Plug(function, UsualModule(function));
-    if ((media == MEDIA::SFP || media == MEDIA::QSFP) && TypeOf(function) != 1) {
+    if ((media == MEDIA::SFP || media == MEDIA::QSFP) && TypeOf(function) != V128) {
         PortOf(function).PinReaders.push_back(ReadCagePins);
     }
     if (DeviceIdOf(function) == DEVICE_WITH_MULTIPLEXER) {

@@ -154,7 +154,8 @@ void Save(FUNCTION& function, PLACE place, uint32_t value) {
     const bool kx4 = place == PLACE{KX4_TARGET, KX4_CONTROL};
     const bool has_restart_bit = kx4 || place == PLACE{0, LINK_CONTROL} || place == PLACE{0, MODE};
     phy.Registers[place] = has_restart_bit ? value & ~RESTART : value;
-    if (kx4 || (place == PLACE{0, TypeOf(port) == 8 ? MODE : LINK_CONTROL} && (value & RESTART))) {
+    if (kx4 ||
+        (place == PLACE{0, TypeOf(port) == V345A ? MODE : LINK_CONTROL} && (value & RESTART))) {
         phy.Offered = SpeedsAsSet(port);
         phy.Restarts++;
     }

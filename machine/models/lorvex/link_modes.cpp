@@ -52,7 +52,7 @@ bool SendsSignal(FUNCTION& function) {
     const MEDIA media = MediaOf(function);
     if (media != MEDIA::SFP && media != MEDIA::QSFP) return true;
     return HasModule(function) &&
-           !(TypeOf(function) == 2 && (Cell(function, PINS) & PIN_LASER_OFF));
+           !(TypeOf(function) == V129 && (Cell(function, PINS) & PIN_LASER_OFF));
 }
 
 uint32_t Link(FUNCTION& function) {
@@ -103,7 +103,7 @@ bool Create(FUNCTION& function) {
 void Reset(FUNCTION& function, RESET kind) {
     if (kind == RESET::POWER) function.State.Of<ANALOG_CORE>() = {};
     const MEDIA media = MediaOf(function);
-    const bool second_generation = TypeOf(function) == 2;
+    const bool second_generation = TypeOf(function) == V129;
     uint32_t control = MODE.With(MODE_10G_PARALLEL);
     if (media == MEDIA::BACKPLANE) {
         control = MODE.With(MODE_BACKPLANE) | OFFERS_KX4 | OFFERS_KX;

@@ -43,7 +43,7 @@ uint32_t PartnerPause(FUNCTION& function) {
 }
 
 uint32_t SpeedBits(uint32_t type, uint32_t speed) {
-    if (type == 1) return speed == 10'000 ? LINKS_10G_OF_V128 : 0;
+    if (type == V128) return speed == 10'000 ? LINKS_10G_OF_V128 : 0;
     if (speed == 100) return LINKS_SPEED.With(1);
     if (speed == 1'000) return LINKS_SPEED.With(2);
     if (speed == 2'500) return LINKS_SPEED.With(3) | LINKS_NON_STANDARD;

@@ -21,20 +21,20 @@ bool IsLoopedInCopperPhy(FUNCTION& function) {
     if (MediaOf(function) != MEDIA::COPPER) return false;
     auto& registers = PhyOf(function).Registers;
     return (registers[PCS_CONTROL] & PCS_LOOPBACK) ||
-           (TypeOf(function) == 6 && (registers[SYSTEM_INTERFACE] & SYSTEM_LOOPBACK));
+           (TypeOf(function) == V345 && (registers[SYSTEM_INTERFACE] & SYSTEM_LOOPBACK));
 }
 
 bool IsLoopedAtTransceiver(FUNCTION& function) {
     const uint32_t type = TypeOf(function);
-    if (type == 1) {
+    if (type == V128) {
         return (AnalogRegister(function, 0, 0x24) & Bit(0)) &&
                (AnalogRegister(function, 0, 0x07) & Bit(4));
     }
-    if (type == 2) {
+    if (type == V129) {
         return (AnalogRegister(function, 4, 0x86) & Bit(1)) &&
                (AnalogRegister(function, 4, 0x00) & Bit(0));
     }
-    if (type != 7 && type != 8) return false;
+    if (type != V345X && type != V345A) return false;
     const uint32_t base = SIDEBAND_PORT_RANGE * (function.Number + 1);
     return (SidebandRegister(function, 0, base + 0xE08) & Bit(17)) ||  // KR
            (SidebandRegister(function, 1, base) & Bit(5));             // KX4
@@ -43,7 +43,8 @@ bool IsLoopedAtTransceiver(FUNCTION& function) {
 }  // namespace
 
 bool IsLooped(FUNCTION& function) {
-    const bool enabled = TypeOf(function) <= 2 || (Cell(function, MAC_CONTROL_2) & LOOPBACK_ENABLE);
+    const bool enabled =
+        TypeOf(function) <= V129 || (Cell(function, MAC_CONTROL_2) & LOOPBACK_ENABLE);
     return (enabled &&
             ((Cell(function, MAC_CONTROL) & MAC_LOOPBACK) || IsLoopedInCopperPhy(function))) ||
            IsLoopedAtTransceiver(function);

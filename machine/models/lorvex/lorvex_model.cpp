@@ -22,7 +22,7 @@ constexpr uint32_t VECTORS_OF_V128 = 18;
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x10FB, .Revision = 1};
 
 bool HasFlashBehindRegisters(const FUNCTION& function) {
-    return TypeOf(function) != 1 && !IsVirtual(TypeOf(function));
+    return TypeOf(function) != V128 && !IsVirtual(TypeOf(function));
 }
 
 // Makes *offset one in the flash window, if that is where the access goes.
@@ -56,7 +56,7 @@ void Connect(FUNCTION& function) {
     const uint32_t window = HasFlashBehindRegisters(function) ? FlashBytes(function) : 0;
     MachineAddResource(device, REGISTER_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        std::bit_ceil(function.Chip->RegisterSpace + window));
-    if (TypeOf(function) == 1) {
+    if (TypeOf(function) == V128) {
         MachineAddResource(device, FLASH_RESOURCE_OF_V128, MACHINE_RESOURCE_KIND::MEMORY32,
                            FlashBytes(function));
     }
@@ -64,9 +64,9 @@ void Connect(FUNCTION& function) {
     MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        function.Chip->InterruptTableSize);
     MachineAddUsualCapabilities(device);
-    if (TypeOf(function) != 1 && !IsVirtual(TypeOf(function))) AddIovCapability(device);
-    if (TypeOf(function) >= 4) MachineAddRegisterWindow(device);
-    if (TypeOf(function) == 1) {
+    if (TypeOf(function) != V128 && !IsVirtual(TypeOf(function))) AddIovCapability(device);
+    if (TypeOf(function) >= V344) MachineAddRegisterWindow(device);
+    if (TypeOf(function) == V128) {
         MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);
     }
 }

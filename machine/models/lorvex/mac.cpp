@@ -65,7 +65,7 @@ void Reset(FUNCTION& function, RESET kind) {
     Cell(function, FIRST_ADDRESS) =
         ReadNvm(function, block + 1) | uint32_t{ReadNvm(function, block + 2)} << 16;
     Cell(function, FIRST_ADDRESS + 4) = ReadNvm(function, block + 3) | ADDRESS_VALID;
-    Cell(function, RECEIVE_BUFFER_SIZE) = TypeOf(function) <= 2 ? 0x8'0000 : 0x6'0000;
+    Cell(function, RECEIVE_BUFFER_SIZE) = TypeOf(function) <= V129 ? 0x8'0000 : 0x6'0000;
 }
 
 constexpr REGISTER Counters(uint32_t offset, uint32_t count, uint32_t stride = 4) {

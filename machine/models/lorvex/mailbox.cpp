@@ -154,7 +154,7 @@ void WriteFunctionControl(FUNCTION& port, uint32_t offset, uint32_t value) {
 // The V129 shows the resets at other places than where they are cleared.
 uint32_t ReadResets(FUNCTION& port, uint32_t offset) {
     const bool at_place_of_v129 = offset == LOW_RESETS_OF_V129 || offset == HIGH_RESETS_OF_V129;
-    if (at_place_of_v129 != (TypeOf(port) == 2)) return 0;
+    if (at_place_of_v129 != (TypeOf(port) == V129)) return 0;
     return PortSide(port).Resets >> (offset == RESETS || offset == LOW_RESETS_OF_V129 ? 0 : 32);
 }
 
@@ -227,7 +227,7 @@ bool CreateVirtual(FUNCTION& function) {
     MACHINE_DEVICE* port = MachineDevice(place);
     if (port != nullptr && port->Model == function.Device->Model && port->Data != nullptr) {
         const uint32_t type = TypeOf(FunctionOf(port));
-        if (type != 1 && !IsVirtual(type)) side.Port = port;
+        if (type != V128 && !IsVirtual(type)) side.Port = port;
     }
     if (side.Port == nullptr)
         MachineRefuse("no earlier line has a port with mailboxes at %s", place);

@@ -28,7 +28,7 @@ struct DEVICES_OF_MEDIA {
     uint16_t Last;
 };
 
-// Types 4 and 6 are copper throughout.
+// V344 and V345 are copper throughout.
 // clang-format off
 constexpr DEVICES_OF_MEDIA kMedia[] = {
     {MEDIA::SFP, 0x7043, 0x7043}, {MEDIA::SFP, 0x10FB, 0x10FB}, {MEDIA::SFP, 0x154A, 0x154A},
@@ -95,7 +95,7 @@ constexpr REGISTER kRegisters[] = {
 }  // namespace
 
 MEDIA MediaOf(const FUNCTION& function) {
-    if (TypeOf(function) == 4 || TypeOf(function) == 6) return MEDIA::COPPER;
+    if (TypeOf(function) == V344 || TypeOf(function) == V345) return MEDIA::COPPER;
     for (const DEVICES_OF_MEDIA& row : kMedia) {
         if (DeviceIdOf(function) >= row.First && DeviceIdOf(function) <= row.Last) return row.Media;
     }

@@ -1,4 +1,4 @@
-// The configuration memory. Types 1 and 2 have a serial EEPROM, whose lines are lent to one
+// The configuration memory. V128 and V129 have a serial EEPROM, whose lines are lent to one
 // function at a time; later ones a shadow RAM that is committed to the flash. The word registers
 // reach both.
 #include <algorithm>
@@ -63,7 +63,7 @@ struct NVM {
 
 NVM& NvmOf(FUNCTION& function) { return function.Controller->State.Of<NVM>(); }
 
-bool IsSerial(const FUNCTION& function) { return TypeOf(function) <= 2; }
+bool IsSerial(const FUNCTION& function) { return TypeOf(function) <= V129; }
 
 bool StepFails(NVM& nvm) {
     if (nvm.StepsToFailure == 0 || --nvm.StepsToFailure != 0) return false;
@@ -150,8 +150,8 @@ void LeaveErased(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
 bool Create(FUNCTION& function) {
     if (!IsFirst(function)) return true;
     MACHINE_DEVICE* device = function.Device;
-    const uint32_t words =
-        MachineNumberSetting(device, "words", TypeOf(function) == 4 ? 0x800 : 0x2000, kMostWords);
+    const uint32_t words = MachineNumberSetting(
+        device, "words", TypeOf(function) == V344 ? 0x800 : 0x2000, kMostWords);
     const uint32_t page = MachineNumberSetting(device, "page", words <= 256 ? 4 : 32,
                                                MACHINE_EEPROM_LARGEST_PAGE / 2);
     if (words < kFewestWords || !std::has_single_bit(words) || !std::has_single_bit(page)) {

@@ -41,15 +41,15 @@ struct BUFFERS {
 
 // As the two registers read, so that a test can make one of them stick.
 bool IsEccOn(FUNCTION& function) {
-    return Cell(function, RECEIVE_ECC) == 1 && TypeOf(function) != 1 &&
+    return Cell(function, RECEIVE_ECC) == 1 && TypeOf(function) != V128 &&
            ReadRegister(function, RECEIVE_ECC) == 1 && ReadRegister(function, TRANSMIT_ECC) == 1;
 }
 
 std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
     std::vector<uint32_t>& dwords = function.State.Of<BUFFERS>().Dwords[transmit];
     const uint32_t type = TypeOf(function);
-    const uint32_t receive_kb = type <= 2 ? 512 : 384;
-    const uint32_t transmit_kb = type == 1 ? 320 : 160;
+    const uint32_t receive_kb = type <= V129 ? 512 : 384;
+    const uint32_t transmit_kb = type == V128 ? 320 : 160;
     dwords.resize(256 * (transmit ? transmit_kb : receive_kb));
     return dwords;
 }
@@ -59,8 +59,8 @@ std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
 void WriteAddress(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value & LINE;
     const bool transmit = offset == TRANSMIT_ADDRESS;
-    const uint32_t width = transmit || TypeOf(function) == 1 ? 4 : 8;
-    const uint32_t dword = (value & LINE) / (transmit && TypeOf(function) == 2 ? 8 : 4);
+    const uint32_t width = transmit || TypeOf(function) == V128 ? 4 : 8;
+    const uint32_t dword = (value & LINE) / (transmit && TypeOf(function) == V129 ? 8 : 4);
     const uint32_t first = dword / width * width;
     std::vector<uint32_t>& buffer = BufferOf(function, transmit);
     std::set<uint32_t>& checked = function.State.Of<BUFFERS>().Checked[transmit];

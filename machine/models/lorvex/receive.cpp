@@ -67,7 +67,7 @@ struct RECEIVER {
     std::bitset<128> Fetching;  // an enabled queue waits for its tail to be written
 };
 
-uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == 1 ? 64 : 128; }
+uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == V128 ? 64 : 128; }
 
 uint32_t RegistersOf(uint32_t queue) {
     return (queue < 64 ? LOW_QUEUES : HIGH_QUEUES) + QUEUE_STRIDE * (queue % 64);
@@ -80,7 +80,7 @@ uint32_t QueueAt(uint32_t offset) {
 
 // From the V345 on, type and checksums of a tunnelled frame are those of the inner one.
 MACHINE_HEADERS HeadersToJudge(FUNCTION& function, const ARRIVAL& arrival) {
-    if (TypeOf(function) < 6) return arrival.Headers;
+    if (TypeOf(function) < V345) return arrival.Headers;
     const auto tunnel = MachineFindTunnel(arrival.Frame, arrival.Headers, [&](uint16_t port) {
         return port != 0 && port == (Cell(function, VXLAN_PORT) & 0xFFFF);
     });
@@ -112,7 +112,8 @@ REPORT Examine(FUNCTION& function, const ARRIVAL& arrival, RSS_RESULT rss) {
     if (Cell(function, CHECKSUM_CONTROL) & REPORT_HASH) report.Hash = rss.Hash;
     const MACHINE_TRANSPORT transport =
         headers.Transport == MACHINE_TRANSPORT::SCTP &&
-                (TypeOf(function) == 1 || !Works(function, LORVEX_MODEL_OFFLOAD::SCTP_RECOGNITION))
+                (TypeOf(function) == V128 ||
+                 !Works(function, LORVEX_MODEL_OFFLOAD::SCTP_RECOGNITION))
             ? MACHINE_TRANSPORT::OTHER
             : headers.Transport;
     if (!(arrival.PacketType & TYPE_FILTER_MATCH)) {
@@ -158,8 +159,8 @@ bool Deliver(FUNCTION& function, uint32_t queue, const ARRIVAL& arrival, REPORT 
 
     std::span<const uint8_t> frame = arrival.Frame;
     std::vector<uint8_t> untagged;
-    const bool strips = TypeOf(function) == 1 ? Cell(function, VLAN_CONTROL) & V128_STRIPS_TAGS
-                                              : control & QUEUE_STRIPS_TAGS;
+    const bool strips = TypeOf(function) == V128 ? Cell(function, VLAN_CONTROL) & V128_STRIPS_TAGS
+                                                 : control & QUEUE_STRIPS_TAGS;
     if (arrival.Headers.Tagged && strips) {
         untagged.assign(frame.begin(), frame.end());
         MachineRemoveTag(untagged);

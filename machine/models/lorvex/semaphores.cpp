@@ -11,7 +11,7 @@ namespace {
 constexpr uint32_t AGAINST_FIRMWARE = Bit(1);
 constexpr uint32_t AMONG_SOFTWARE = Bit(0);
 
-constexpr uint32_t REGISTER_LOCK = Bit(31);  // from type 4 on
+constexpr uint32_t REGISTER_LOCK = Bit(31);  // from the V344 on
 
 constexpr uint32_t FIRMWARE_VALID = Bit(15);
 
@@ -46,7 +46,7 @@ void WriteSemaphore(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 uint32_t ReadResources(FUNCTION& function, uint32_t offset) {
-    return Cell(function, offset).fetch_or(TypeOf(function) >= 4 ? REGISTER_LOCK : 0);
+    return Cell(function, offset).fetch_or(TypeOf(function) >= V344 ? REGISTER_LOCK : 0);
 }
 
 // Only a written 0 gives the register's lock back, and the reader that got it saw a 0 there.
@@ -69,8 +69,8 @@ void WriteProbe(FUNCTION& function, uint32_t offset, uint32_t value) {
 }
 
 void Reset(FUNCTION& function, RESET kind) {
-    if (kind != RESET::POWER || !IsFirst(function) || TypeOf(function) < 4) return;
-    const PLACES& at = TypeOf(function) == 8 ? kMovedPlaces : kUsualPlaces;
+    if (kind != RESET::POWER || !IsFirst(function) || TypeOf(function) < V344) return;
+    const PLACES& at = TypeOf(function) == V345A ? kMovedPlaces : kUsualPlaces;
     Cell(function, at.FirmwareMode) |= FIRMWARE_VALID;
 }
 
@@ -101,6 +101,6 @@ void LorvexModelFirmwareHoldsSemaphore(MACHINE_DEVICE* device, bool holds) {
 
 uint32_t LorvexModelHeldLocks(MACHINE_DEVICE* device) {
     const ENTRY entry(device);
-    const PLACES& at = TypeOf(entry.Function) == 8 ? kMovedPlaces : kUsualPlaces;
+    const PLACES& at = TypeOf(entry.Function) == V345A ? kMovedPlaces : kUsualPlaces;
     return Cell(entry.Function, at.Semaphore) | Cell(entry.Function, at.Resources);
 }

@@ -68,7 +68,7 @@ bool IsInTable(FUNCTION& function, uint32_t table, uint32_t bit) {
 }
 
 bool HasPools(FUNCTION& function) {
-    if (TypeOf(function) == 1) return Cell(function, POOL_CONTROL_OF_V128) & POOLS_ON;
+    if (TypeOf(function) == V128) return Cell(function, POOL_CONTROL_OF_V128) & POOLS_ON;
     return (Cell(function, POOL_CONTROL) & POOLS_ON) && (Cell(function, QUEUE_MODE) & MODE_POOLS);
 }
 
@@ -79,7 +79,7 @@ uint32_t QueuesPerPool(FUNCTION& function) {
 // The pools of all entries that hold the frame's destination; none if no entry does.
 std::optional<uint64_t> FindAddress(FUNCTION& function, std::span<const uint8_t> frame) {
     const uint64_t destination = Get(frame.data(), {0, MACHINE_ADDRESS_BYTES});
-    const bool first_generation = TypeOf(function) == 1;
+    const bool first_generation = TypeOf(function) == V128;
     std::optional<uint64_t> pools;
     for (uint32_t i = 0; i < (first_generation ? 16u : 128u); i++) {
         const uint64_t entry = Pair(function, (i < 16 ? FIRST_ADDRESSES : ADDRESSES) + 8 * i);
@@ -119,7 +119,7 @@ uint64_t PoolsFor(FUNCTION& function, std::span<const uint8_t> frame,
     const std::optional<uint64_t> found = FindAddress(function, frame);
     if (!found && !IsTakenWithoutEntry(function, frame)) return 0;
     const uint64_t pools = found.value_or(0) != 0 ? *found : 1;
-    return TypeOf(function) == 1 ? pools : pools & Pair(function, POOLS_THAT_RECEIVE);
+    return TypeOf(function) == V128 ? pools : pools & Pair(function, POOLS_THAT_RECEIVE);
 }
 
 RSS_RESULT HashOf(FUNCTION& function, const ARRIVAL& arrival) {
@@ -143,7 +143,7 @@ uint32_t QueueFor(FUNCTION& function, const ARRIVAL& arrival, uint32_t pool, RSS
         rss.Type == 0 ? 0
                       : Cell(function, REDIRECTION_TABLE + entry / 4 * 4) >> 8 * (entry % 4) & 0xF;
     const uint32_t priority = TAG_PRIORITY.Of(uint32_t{arrival.Headers.Tag});
-    if (TypeOf(function) == 1) {
+    if (TypeOf(function) == V128) {
         const bool classes = Cell(function, CLASS_CONTROL_OF_V128) & CLASSES_OF_V128_ON;
         return (classes ? 8 * priority : 0) + (HasPools(function) ? pool : spread);
     }
@@ -154,7 +154,7 @@ uint32_t QueueFor(FUNCTION& function, const ARRIVAL& arrival, uint32_t pool, RSS
 }
 
 std::optional<uint32_t> VirtualFunctionOf(FUNCTION& function, uint32_t queue) {
-    if (TypeOf(function) == 1 || !HasPools(function)) return {};
+    if (TypeOf(function) == V128 || !HasPools(function)) return {};
     return queue / QueuesPerPool(function);
 }
 

@@ -113,7 +113,7 @@ MACHINE_HEADERS BehindCtsl3(FUNCTION& function, std::span<const uint8_t> frame,
 }
 
 bool IsFilterOn(FUNCTION& function) {
-    return TypeOf(function) != 1 &&
+    return TypeOf(function) != V128 &&
            ((Cell(function, CTSL2 + 4) | Cell(function, CTSL3 + 4) | Cell(function, SIA + 4)) &
             FILTER_ENABLE);
 }

@@ -30,7 +30,7 @@ constexpr uint32_t ADJUSTMENT_LOW = 0x8C18;
 constexpr uint32_t ADJUSTMENT_HIGH = 0x8C1C;
 constexpr uint32_t BACKWARDS = Bit(31);
 constexpr uint32_t CLOCK_CONTROL = 0x8C20;
-constexpr uint32_t STOPPED = Bit(31);  // from type 6 on, where a reset sets it
+constexpr uint32_t STOPPED = Bit(31);  // from the V345 on, where a reset sets it
 
 struct CLOCK {
     MACHINE_TIME_STAMP_CLOCK Part = {.TickPicoseconds = 16'000};
@@ -38,7 +38,7 @@ struct CLOCK {
 
 MACHINE_TIME_STAMP_CLOCK* ClockOf(FUNCTION& function) { return &function.State.Of<CLOCK>().Part; }
 
-bool IsThirdGeneration(const FUNCTION& function) { return TypeOf(function) >= 6; }
+bool IsThirdGeneration(const FUNCTION& function) { return TypeOf(function) >= V345; }
 
 void WriteRate(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
@@ -60,7 +60,7 @@ void WriteTime(FUNCTION& function, uint32_t offset, uint32_t value) {
     MachineTimeStampSet(ClockOf(function), Pair(function, TIME_LOW));
 }
 
-// From type 6 on the low register alone, else both when the high one is written.
+// From the V345 on the low register alone, else both when the high one is written.
 void WriteAdjustment(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
     if ((offset == ADJUSTMENT_LOW) != IsThirdGeneration(function)) return;

@@ -83,7 +83,7 @@ struct TRANSMITTER {
     bool Held = false;
 };
 
-uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == 1 ? 32 : 128; }
+uint32_t QueueCount(const FUNCTION& function) { return TypeOf(function) == V128 ? 32 : 128; }
 
 bool WantsIpSec(const QUEUE& queue) { return EXTENDED.Of(queue.First) && IPSEC.Of(queue.First); }
 
@@ -176,7 +176,7 @@ void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
 // Behind the VLAN tag: the EtherType, 0 and the complement of the queue's number.
 void InsertCongestionTag(FUNCTION& function, uint32_t number, std::vector<uint8_t>& packet) {
     const uint32_t classes = Cell(function, BCN_CONTROL) & 0xFF;
-    if (TypeOf(function) == 1 || classes == 0) return;
+    if (TypeOf(function) == V128 || classes == 0) return;
     const MACHINE_HEADERS headers = MachineParseFrame(packet);
     if (!headers.Tagged || !(classes & Bit(headers.Tag >> 13))) return;
     const uint32_t type = BCN_ETHER_TYPE.Of(Cell(function, BCN_TAG).load());
@@ -187,7 +187,8 @@ void InsertCongestionTag(FUNCTION& function, uint32_t number, std::vector<uint8_
 
 void SendPacket(FUNCTION& function, uint32_t number, QUEUE& queue) {
     const uint32_t type = TypeOf(function);
-    queue.Tunnelled = type >= 6 && (type == 8 ? TUNNELLED_OF_V345A : TUNNELLED).Of(queue.First);
+    queue.Tunnelled =
+        type >= V345 && (type == V345A ? TUNNELLED_OF_V345A : TUNNELLED).Of(queue.First);
     if (!EXTENDED.Of(queue.First)) {
         if (INSERT_TAG.Of(queue.First) && queue.Packet.size() >= MACHINE_ETHER_TYPE_OFFSET) {
             queue.Packet = MachineWithTag(queue.Packet, LEGACY_TAG.Of(queue.First));
@@ -223,7 +224,7 @@ bool TakeData(FUNCTION& function, uint32_t number, QUEUE& queue, const uint64_t*
 bool MaySend(FUNCTION& function, uint32_t number) {
     if (!(Cell(function, QUEUES + QUEUE_STRIDE * number + QUEUE_CONTROL) & QUEUE_ENABLE))
         return false;
-    if (TypeOf(function) != 1 && !(Cell(function, DMA_CONTROL) & DMA_ENABLE)) return false;
+    if (TypeOf(function) != V128 && !(Cell(function, DMA_CONTROL) & DMA_ENABLE)) return false;
     return !function.State.Of<TRANSMITTER>().Held;
 }
 

@@ -7,8 +7,8 @@
 #include "machine/models/lorvex/phy_model.h"
 #include "machine/parts/wire.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -51,22 +51,22 @@ TEST(LorvexLoopback, EachOneThatAPortHasComesAndGoes) {
             bench.Device = RequireDevice(place);
             ASSERT_EQ(bench.Open(), VEK_SUCCESS);
             StartTraffic(bench.Handle);
-LorvexEnableUnits(bench.Handle);
+            LorvexEnableUnits(bench.Handle);
             for (const uint32_t mode : c.modes) {
                 SCOPED_TRACE(LorvexLine(place, c.device) + std::to_string(mode));
                 ASSERT_EQ(SetLoopback(bench.Handle, mode), VEK_SUCCESS);
                 EXPECT_EQ(StateOf(bench.Handle).LoopbackMode, mode);
                 EXPECT_EQ(_VekLorvexInterface(bench.Handle)->LoopbackMode, mode);
                 EXPECT_EQ(SetLoopback(bench.Handle, VEK_LINK_SETTING_UNUSED), VEK_SUCCESS);
-                // FRAMES ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+                ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
             }
             SCOPED_TRACE(LorvexLine(place, c.device));
             ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
             const VEK_LINK_STATE state = StateOf(bench.Handle);
             EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
             EXPECT_EQ(state.LinkSpeedDuplex, VEK_SPEED_10G);
-            // FRAMES ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-            // FRAMES EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME{});
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME{});
             EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0u);
         }
     }
@@ -174,6 +174,30 @@ TEST(LorvexLoopback, OpticsAreTunedForAPlugAndBack) {
     LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::PASSIVE_CABLE);
     ASSERT_EQ(SetLoopback(bench.Handle, 4), VEK_SUCCESS);
     EXPECT_EQ(Analog(bench.Handle, 7, 3), 192);
+}
+
+TEST(LorvexLoopback, ACopperPhyIsSwitchedWithTheMacAndNothingElseChanges) {
+    const struct {
+        uint16_t device;
+        uint32_t place;
+        uint16_t others, looped;
+    } cases[] = {
+        {kLorvexV344, MachinePhyPlace(3, 0), 0x2040, 0x6040},
+        {kLorvexV345, MachinePhyPlace(30, 0xC47A), 0x1010, 0x1813},
+    };
+    for (const auto& c : cases) {
+        LORVEX_OPEN_BENCH bench(c.device);
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        uint16_t& phy = LorvexModelPhy(bench.Device).Registers[c.place];
+        phy = c.others;
+        ModelSetRegister(bench.Device, 0x4330, 0x7'0000);
+        ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_PHY), VEK_SUCCESS);
+        EXPECT_EQ(phy, c.looped);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x4330), 0x7'0001u);
+        ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
+        EXPECT_EQ(phy, c.others);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x4330), 0x7'0000u);
+    }
 }
 
 TEST(LorvexLoopback, ACopperPhyIsToldOfThePlug) {

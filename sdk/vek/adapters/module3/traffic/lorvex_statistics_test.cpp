@@ -5,8 +5,8 @@
 #include "adapter.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "module3/traffic/lorvex_traffic_fixture.h"
 #include "vek/link.h"
 
 namespace {
@@ -25,11 +25,10 @@ TOTALS TotalsOf(VEK_ADAPTER_HANDLE handle) {
 
 TEST(LorvexStatistics, TheLastRegisterOfEachRunLandsInItsPlaceOnce) {
     const std::map<uint32_t, uint32_t> of_all = {
-        {2, 0x4008},  {3, 0x4010},  {14, 0x4038},  {15, 0x4040},  {16, 0x3F60},
-        {18, 0x3F68}, {27, 0x3F1C}, {43, 0x3F3C},  {57, 0x4070},  {58, 0x4074},
-        {60, 0x407C}, {61, 0x4080}, {71, 0x3FDC},  {77, 0x40B8},  {78, 0xCF90},
-        {89, 0x40F4}, {90, 0x4120}, {106, 0x13F0}, {122, 0x63F0}, {138, 0x13F4},
-        // FRAMES {0, 0x4000}, {80, 0x40D0}, {81, 0x40D4},
+        {2, 0x4008},   {3, 0x4010},   {14, 0x4038}, {15, 0x4040}, {16, 0x3F60}, {18, 0x3F68},
+        {27, 0x3F1C},  {43, 0x3F3C},  {57, 0x4070}, {58, 0x4074}, {60, 0x407C}, {61, 0x4080},
+        {71, 0x3FDC},  {77, 0x40B8},  {78, 0xCF90}, {89, 0x40F4}, {90, 0x4120}, {106, 0x13F0},
+        {122, 0x63F0}, {138, 0x13F4}, {0, 0x4000},  {80, 0x40D0}, {81, 0x40D4},
     };
     const struct {
         uint16_t device;
@@ -98,7 +97,7 @@ TEST(LorvexStatistics, EveryGenerationCountsFramesAlike) {
     for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
         LORVEX_OPEN_BENCH bench(device);
         StartTrafficInLoopback(bench.Handle, VEK_LOOPBACK_MAC);
-LorvexEnableUnits(bench.Handle);
+        LorvexEnableUnits(bench.Handle);
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(124)), VEK_SUCCESS);
         TOTALS expected;
         for (const uint32_t frames : {54, 58, 59, 61, 80, 81, 84, 89, 91, 107})

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "machine/kit/inspect.h"
 #include "module0/hardware/phy/dovra_phy_fixture.h"
 #include "testing/computer_fixture.h"
@@ -88,12 +86,15 @@ TEST(DovraPhyPower, AControlThatCannotBeReadIsLeftAlone) {
 
 TEST(DovraPhyPower, TheStartUpScriptGoesOnAfterAFailure) {
     DOVRA_PHY_BENCH bench("ovq3");
-    DovraModelFailPhyCommand(bench.Device, 1);
+    DovraModelFailPhyCommand(bench.Device, 2, true);
     EXPECT_EQ(dovra_phy_init_script_ovq3(bench.Hw), DOVRA_SUCCESS);
-    const std::string writes = bench.Writes();
-    EXPECT_EQ(std::ranges::count(writes, '='), 31);
-    EXPECT_TRUE(writes.starts_with("378.18=0 ")) << writes;
-    EXPECT_TRUE(writes.ends_with(" 25=8D 27=2080 20=45 0=1340")) << writes;
+    EXPECT_TRUE(DovraModelFailPhyCommand(bench.Device, 0));
+    EXPECT_EQ(bench.Writes(),
+              "378.27=9018 378.18=0 381.17=8B24 381.18=F8F0 256.16=10B0 256.17=0 262.29=249A "
+              "262.30=D3 325.20=4CE 379.16=29E4 0=140 249.16=1606 249.17=B814 249.21=2A 249.30=67 "
+              "250.20=65 250.21=2A 250.22=2A 251.18=3FB0 251.22=C0FF 251.23=1DEC 251.24=F9EF "
+              "251.25=210 196.21=3 188.22=8 188.24=D008 196.24=D918 195.26=800 25=8D 27=2080 20=45 "
+              "0=1340");
 }
 
 TEST(DovraPhyPower, OnlyAK368WithAGigabitLinkIsFlushed) {

@@ -202,24 +202,31 @@ TEST(K30xSizeWord, TheFirmwareWritesALockedOneAndNothingElseChanges) {
     EXPECT_EQ(bench.Words(0, 1024), expected);
 }
 
-// Each word of the patch has the same steps, so the first three words stand for all.
-TEST(K30xSizeWord, APatchThatIsNotWholeDoesNotRun) {
-    FAILURE_PLAN plan = NvmSteps(1);
-    plan.Last = 12;
-    FailEachStep(plan, [](FAILING_STEP& step) {
+// Each word of the patch has the same steps, so the first three words stand for all that are
+// written, and step 467 for those that are put back.
+TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
+    FAILURE_PLAN plan = NvmSteps(455);
+    plan.StrideFrom = 12;
+    uint32_t failed_behind_patch = 0;
+    FailEachStep(plan, [&](FAILING_STEP& step) {
         K30X_STORAGE_BENCH bench(K30X_K361, "words=1024");
         bench.SetWord(0x12, 0x4400);
-        const NVM_WORDS before = bench.Words(0, 0x200);
+        NVM_WORDS expected = bench.Words(0, 1024);
         step.Arm();
         const VEK_STATUS status = _VekK30xWriteLockedWord12(bench.Handle, 0x5000, 1024);
         step.Disarm();
         EXPECT_EQ(bench.Register(0x10) & 0x40, 0u);
         if (status == VEK_SUCCESS) {  // the read behind a write is passed over
-            EXPECT_EQ(bench.Words(0x12, 1)[0], 0x5000);
+            expected[0x12] = expected[0x3F] = 0x5000;
+            EXPECT_EQ(bench.Words(0, 1024), expected);
+        } else if (bench.Words(0x12, 1)[0] == 0x5000) {
+            ++failed_behind_patch;
         } else {
-            EXPECT_EQ(bench.Words(0, 0x200), before);
+            expected.resize(0x200);
+            EXPECT_EQ(bench.Words(0, 0x200), expected);
         }
     });
+    EXPECT_EQ(failed_behind_patch, 1u);
 }
 
 TEST(K30xSizeWord, APatchThatDoesNotEndIsTakenOutAgain) {

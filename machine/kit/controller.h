@@ -143,6 +143,14 @@ struct CHIP {
     uint32_t InterruptTableSize = 0;
 };
 
+// From a table with a row for each group of types that follow each other, in their order.
+template <typename ROW, size_t COUNT>
+constexpr const ROW& RowOfType(const ROW (&rows)[COUNT], uint32_t type) {
+    const ROW* row = rows;
+    while (row->LastType < type) ++row;
+    return *row;
+}
+
 // ---- Services
 
 // Where a register's value is kept; `offset` lies in the register space.

@@ -24,11 +24,45 @@ constexpr uint32_t THREE_MILLISECONDS = 0x1003;
 
 constexpr MACHINE_IDENTITY kDefaultIdentity = {.DeviceId = 0x4040, .Revision = 3};
 
-// The two validation boards lack it.
-bool HasChipsetFlashResource(const FUNCTION& function) {
-    const uint16_t id = function.Device->Identity.DeviceId;
-    return IsType(function, QXV8, ZWBD) && id != 0x4530 && id != 0x4570;
+void AddPcixCapability(FUNCTION& function) {
+    MachineAddCapability(function.Device, PCIX_CAPABILITY, PCIX_CAPABILITY_ID);
+    MachineDefineConfig(function.Device, PCIX_COMMAND, 2, 0, PCIX_COMMAND_WRITABLE);
 }
+
+void AddUsualCapabilities(FUNCTION& function) { MachineAddUsualCapabilities(function.Device); }
+
+void AddRegisterWindow(FUNCTION& function) { MachineAddRegisterWindow(function.Device); }
+
+// The two validation boards lack it.
+void AddChipsetFlashResource(FUNCTION& function) {
+    const uint16_t id = function.Device->Identity.DeviceId;
+    if (id == 0x4530 || id == 0x4570) return;
+    MachineAddResource(function.Device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
+                       MACHINE_RESOURCE_KIND::MEMORY32, CHIPSET_FLASH_SPACE);
+}
+
+void AddLatencies(FUNCTION& function) {
+    MachineDefineConfig(function.Device, LONGEST_LATENCIES, 4,
+                        THREE_MILLISECONDS << 16 | THREE_MILLISECONDS);
+}
+
+constexpr struct {
+    uint32_t First;
+    uint32_t Last;
+    void (*Add)(FUNCTION& function);
+} kParts[] = {
+    // clang-format off
+    {K304, K306B, AddPcixCapability},
+    {K361, K475_VF, AddUsualCapabilities},
+    {K364, K333, ConnectVectorTable},
+    {K365, K462, ConnectVectorTable},
+    {K366, K366, ConnectVirtualFunctions},
+    {ZWB2, ZWBR, AddRegisterWindow},
+    {K330, K462, AddRegisterWindow},
+    {QXV8, ZWBD, AddChipsetFlashResource},
+    {ZWBD, ZWBR, AddLatencies},
+    // clang-format on
+};
 
 uint64_t InRegisterSpace(MACHINE_DEVICE* device, uint32_t resource, uint64_t offset) {
     const bool of_flash =
@@ -44,22 +78,8 @@ void Connect(FUNCTION& function) {
     if (MachineNumberSetting(device, "ports", IsType(function, K304, K462), 1) != 0) {
         MachineAddResource(device, PORT_RESOURCE, MACHINE_RESOURCE_KIND::PORTS, PORT_COUNT);
     }
-    if (IsType(function, K304, K306B)) {
-        MachineAddCapability(device, PCIX_CAPABILITY, PCIX_CAPABILITY_ID);
-        MachineDefineConfig(device, PCIX_COMMAND, 2, 0, PCIX_COMMAND_WRITABLE);
-    }
-    if (TypeOf(function) >= K361) MachineAddUsualCapabilities(device);
-    if (HasVectorTable(TypeOf(function))) ConnectVectorTable(function);
-    if (TypeOf(function) == K366) ConnectVirtualFunctions(function);
-    if (IsType(function, ZWB2, ZWBR) || IsType(function, K330, K462))
-        MachineAddRegisterWindow(device);
-    if (HasChipsetFlashResource(function)) {
-        MachineAddResource(device, DOVRA_MODEL_CHIPSET_FLASH_RESOURCE,
-                           MACHINE_RESOURCE_KIND::MEMORY32, CHIPSET_FLASH_SPACE);
-    }
-    if (IsType(function, ZWBD, ZWBR)) {
-        MachineDefineConfig(device, LONGEST_LATENCIES, 4,
-                            THREE_MILLISECONDS << 16 | THREE_MILLISECONDS);
+    for (const auto& row : kParts) {
+        if (IsType(function, row.First, row.Last)) row.Add(function);
     }
 }
 

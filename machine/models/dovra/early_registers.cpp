@@ -13,12 +13,26 @@ constexpr BITS RECEIVE_SHARE = {9, 0};
 constexpr uint32_t ODD_VLAN_ENTRIES = 0x5604;
 constexpr uint32_t SECOND_SEMAPHORE = 0x5B58;
 
+constexpr struct {
+    uint32_t LastType;
+    uint32_t Kb;
+} kPacketBuffers[] = {
+    // clang-format off
+    {K301B, 64},
+    {K307B, 40},
+    {K362, 48},
+    {K363, 32},
+    {K333, 40},
+    {K390, 48},
+    {QXV8, 20},
+    {QXV10, 24},
+    {ZWBR, 32},
+    {K365, 48},
+    // clang-format on
+};
+
 uint32_t PacketBufferKb(const FUNCTION& function) {
-    if (TypeOf(function) <= K301B) return 64;
-    if (IsType(function, K307, K307B) || IsType(function, K364, K333)) return 40;
-    if (TypeOf(function) == K363 || IsType(function, ZWB1, ZWBR)) return 32;
-    if (IsType(function, QXV9, QXV10)) return 24;
-    return TypeOf(function) == QXV8 ? 20 : 48;
+    return RowOfType(kPacketBuffers, TypeOf(function)).Kb;
 }
 
 uint32_t ReadShares(FUNCTION& function, uint32_t offset) {

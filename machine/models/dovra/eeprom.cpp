@@ -116,17 +116,24 @@ void NoteSignature(FUNCTION& function, uint8_t* section, uint32_t words) {
     }
 }
 
+constexpr struct {
+    uint32_t LastType;
+    uint32_t Word;
+    uint32_t Shift;
+    uint32_t LargestCode;
+    uint32_t Others;  // what a board with a flash has besides
+} kFlashSizeWords[] = {
+    {K307B, 0x0F, 9, 3, 0},
+    {K366, 0x0F, 8, UINT32_MAX, 0},
+    {K330, 0x0F, 8, UINT32_MAX, Bit(5)},
+    {K476, 0x28, 1, UINT32_MAX, Bit(0)},
+};
+
 void NoteFlashSize(FUNCTION& function, uint8_t* section) {
-    const uint32_t code = FlashSizeCode(function);
-    const uint16_t control = Get(section, Word(0x0F));
-    if (TypeOf(function) <= K307B) {
-        SetFactoryWord(section, 0x0F, control | std::min(code, 3u) << 9);
-    } else if (TypeOf(function) <= K330) {
-        SetFactoryWord(section, 0x0F,
-                       control | code << 8 | (TypeOf(function) == K330 ? Bit(5) : 0));
-    } else {
-        SetFactoryWord(section, 0x28, code << 1 | 1);
-    }
+    const auto& row = RowOfType(kFlashSizeWords, TypeOf(function));
+    const uint32_t code = std::min(FlashSizeCode(function), row.LargestCode);
+    SetFactoryWord(section, row.Word,
+                   Get(section, Word(row.Word)) | code << row.Shift | row.Others);
 }
 
 void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
@@ -142,16 +149,31 @@ void FillAtFactory(MACHINE_DEVICE* device, uint8_t* bytes, size_t size) {
     }
 }
 
+// What the control register tells of the part.
+struct GEOMETRY_BITS {
+    uint32_t LastType;
+    uint32_t Present;
+    uint32_t Wide;
+    uint32_t Spi;
+    bool HasSizeCode;
+};
+
+constexpr GEOMETRY_BITS kGeometryBits[] = {
+    {K304, 0, 0, 0, false},
+    {K306B, PRESENT, LARGE_MICROWIRE, 0, false},
+    {K307B, PRESENT, WIDE_ADDRESS, IS_SPI, false},
+    {K476, PRESENT, WIDE_ADDRESS, 0, true},
+};
+
 uint32_t Geometry(FUNCTION& function) {
     const EEPROM& eeprom = EepromOf(function);
     const bool wide = eeprom.Part.AddressBits == (IsSpi(eeprom) ? 16 : 8);
-    if (TypeOf(function) <= K304) return 0;
-    if (TypeOf(function) <= K306B) return PRESENT | (wide ? LARGE_MICROWIRE : 0);
-    const uint32_t bits = PRESENT | (wide ? WIDE_ADDRESS : 0);
-    if (TypeOf(function) <= K307B) return bits | (IsSpi(eeprom) ? IS_SPI : 0);
+    const GEOMETRY_BITS& bits = RowOfType(kGeometryBits, TypeOf(function));
+    const uint32_t value = bits.Present | (wide ? bits.Wide : 0) | (IsSpi(eeprom) ? bits.Spi : 0);
+    if (!bits.HasSizeCode) return value;
     const uint32_t words =
         eeprom.Shadow.empty() ? eeprom.Part.Cells.Words : FlashPartOf(function).Bytes.size() / 2;
-    return bits | SIZE_CODE.With(std::countr_zero(words) - 6);
+    return value | SIZE_CODE.With(std::countr_zero(words) - 6);
 }
 
 void Deselect(EEPROM& eeprom) {

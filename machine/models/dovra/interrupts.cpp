@@ -37,9 +37,20 @@ struct LAST_LINK {
     bool Up = false;
 };
 
+constexpr struct {
+    uint32_t LastType;
+    uint32_t Count;
+} kVectors[] = {
+    // clang-format off
+    {ZWBR, 5},
+    {K365, 10},
+    {K476, 25},
+    {K475_VF, 5},
+    // clang-format on
+};
+
 uint32_t VectorCount(const FUNCTION& function) {
-    if (IsType(function, K366, K476)) return 25;
-    return TypeOf(function) == K365 ? 10 : 5;
+    return RowOfType(kVectors, TypeOf(function)).Count;
 }
 
 uint32_t CausesOfVector(FUNCTION& function, uint32_t vector) {

@@ -355,12 +355,12 @@ bool Create(FUNCTION& function) {
     PHY& phy = PhyOf(function);
     PORT& port = PortOf(function);
     const MACHINE_DEVICE* device = function.Device;
-    const auto* usual = kUsualPhys;
-    while (usual->LastType < TypeOf(function)) ++usual;
     phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
     const bool is_k364_board = device->Identity.DeviceId == 0x4430;
     const SGMII_PHY* sgmii = FindSgmiiPhy(device->Identity.DeviceId);
-    const uint32_t usual_id = is_k364_board ? 0x01410CD0 : sgmii ? sgmii->Id : usual->Id;
+    const uint32_t usual_id = is_k364_board ? 0x01410CD0
+                              : sgmii       ? sgmii->Id
+                                            : RowOfType(kUsualPhys, TypeOf(function)).Id;
     phy.Id = MachineNumberSetting(device, "phy", usual_id, UINT32_MAX);
     phy.Kind = KindOf(phy.Id);
     if (IsType(function, K300, K306B)) phy.Present = true;  // it drives their serial link too

@@ -34,17 +34,26 @@ constexpr FRAME_COUNTERS kReceived = {.Good = 0x4074,
                                       .Broadcasts = 0x4078,
                                       .BySize = 0x405C};
 
-// The K302 has its three tables elsewhere.
-struct TABLES {
-    uint32_t Multicasts;
+struct FILTERING {
+    uint32_t LastType;
+    uint32_t Multicasts;  // the first registers of the three tables
     uint32_t Addresses;
     uint32_t Vlans;
+    uint32_t AddressCount;
+    uint32_t PoolNumbers;  // an address has the number of one of so many pools; 0: a bit for each
+    bool HasEtherTypes;
+    bool HasTuples;  // and spreads frames by their hash
 };
-constexpr TABLES kTables = {0x5200, 0x5400, 0x5600};
-constexpr TABLES kTablesOfK302 = {0x200, 0x40, 0x600};
+constexpr FILTERING kFiltering[] = {
+    {K302, 0x200, 0x40, 0x600, 15, 2, false, false},
+    {ZWBR, 0x5200, 0x5400, 0x5600, 15, 2, false, false},
+    {K365, 0x5200, 0x5400, 0x5600, 16, 4, false, false},
+    {K366, 0x5200, 0x5400, 0x5600, 32, 0, true, false},
+    {K462, 0x5200, 0x5400, 0x5600, 32, 0, true, true},
+};
 constexpr uint32_t ADDRESSES_FROM_16 = 0x54E0;
 constexpr uint32_t ADDRESS_VALID = Bit(31);
-constexpr BITS ADDRESS_POOLS = {25, 18};  // before the K366 a number, from it on a bit for each
+constexpr BITS ADDRESS_POOLS = {25, 18};
 constexpr BITS ADDRESS_HIGH = {15, 0};
 constexpr BITS VLAN_ID = {11, 0};
 
@@ -89,7 +98,7 @@ constexpr BITS ETHER_TYPE = {15, 0};
 constexpr size_t kLongestUsualFrame = 1518;  // with a tag
 constexpr size_t kLongestFrame = 16380;
 
-const TABLES& TablesOf(FUNCTION& port) { return TypeOf(port) == K302 ? kTablesOfK302 : kTables; }
+const FILTERING& FilteringOf(FUNCTION& port) { return RowOfType(kFiltering, TypeOf(port)); }
 
 bool TableHas(FUNCTION& port, uint32_t table, uint32_t bit) {
     return Cell(port, table + bit / 32 * 4) & Bit(bit % 32);
@@ -99,20 +108,18 @@ bool TableHas(FUNCTION& port, uint32_t table, uint32_t bit) {
 
 // The pools of the entries that hold the frame's destination; none: no entry does.
 std::optional<uint32_t> LookUpAddress(FUNCTION& port, MACHINE_FRAME frame) {
-    const uint32_t entries = TypeOf(port) <= ZWBR ? 15 : TypeOf(port) == K365 ? 16 : 32;
-    const uint32_t first = TablesOf(port).Addresses;
+    const FILTERING& filtering = FilteringOf(port);
     std::optional<uint32_t> pools;
-    for (uint32_t n = 0; n < entries; n++) {
-        const uint32_t at = n < 16 ? first + 8 * n : ADDRESSES_FROM_16 + 8 * (n - 16);
+    for (uint32_t n = 0; n < filtering.AddressCount; n++) {
+        const uint32_t at = n < 16 ? filtering.Addresses + 8 * n : ADDRESSES_FROM_16 + 8 * (n - 16);
         const uint32_t high = Cell(port, at + 4);
         if (!(high & ADDRESS_VALID) || ADDRESS_HIGH.Of(high) != Get(frame.data(), {4, 2}) ||
             Cell(port, at) != Get(frame.data(), {0, 4})) {
             continue;
         }
         const uint32_t field = ADDRESS_POOLS.Of(high);
-        const uint32_t named =
-            TypeOf(port) >= K366 ? field : Bit(field % (TypeOf(port) == K365 ? 4 : 2));
-        pools = pools.value_or(0) | named;
+        const uint32_t numbers = filtering.PoolNumbers;
+        pools = pools.value_or(0) | (numbers == 0 ? field : Bit(field % numbers));
     }
     return pools;
 }
@@ -122,13 +129,13 @@ bool IsInMulticastTable(FUNCTION& port, MACHINE_FRAME frame) {
     constexpr uint32_t kShifts[] = {4, 3, 2, 0};
     const uint32_t shift = kShifts[HASH_VARIANT.Of(Cell(port, RECEIVE_CONTROL))];
     const uint32_t hash = Get(frame.data(), {4, 2}) >> shift & 0xFFF;
-    return TableHas(port, TablesOf(port).Multicasts, IsChipset(port) ? hash >> 2 : hash);
+    return TableHas(port, FilteringOf(port).Multicasts, IsChipset(port) ? hash >> 2 : hash);
 }
 
 bool IsWanted(FUNCTION& port, MACHINE_FRAME frame, const MACHINE_HEADERS& headers) {
     const uint32_t control = Cell(port, RECEIVE_CONTROL);
     if (headers.Tagged && (control & FILTER_VLANS) && !IsChipset(port) &&
-        !TableHas(port, TablesOf(port).Vlans, VLAN_ID.Of(headers.Tag))) {
+        !TableHas(port, FilteringOf(port).Vlans, VLAN_ID.Of(headers.Tag))) {
         return false;
     }
     const MACHINE_CAST cast = MachineCastOf(frame);
@@ -145,7 +152,8 @@ bool IsMagic(FUNCTION& port, MACHINE_FRAME frame) {
     std::array<uint8_t, 17 * MACHINE_ADDRESS_BYTES> pattern;
     pattern.fill(0xFF);
     for (uint32_t at = MACHINE_ADDRESS_BYTES; at < pattern.size(); at += MACHINE_ADDRESS_BYTES) {
-        Put(pattern.data(), {at, MACHINE_ADDRESS_BYTES}, AddressIn(port, kTables.Addresses));
+        Put(pattern.data(), {at, MACHINE_ADDRESS_BYTES},
+            AddressIn(port, FilteringOf(port).Addresses));
     }
     return !std::ranges::search(frame, pattern).empty();
 }
@@ -241,10 +249,11 @@ bool StoreInPools(FUNCTION& port, MACHINE_FRAME frame, const VERDICT& verdict) {
 bool Deliver(FUNCTION& port, MACHINE_FRAME frame, const MACHINE_HEADERS& headers, bool damaged) {
     VERDICT verdict = {.Damaged = damaged};
     std::optional<uint32_t> queue;
-    if (TypeOf(port) >= K366) queue = QueueByEtherType(port, headers, verdict);
+    const FILTERING& filtering = FilteringOf(port);
+    if (filtering.HasEtherTypes) queue = QueueByEtherType(port, headers, verdict);
     if (!queue && HasPools(port)) return StoreInPools(port, frame, verdict);
-    if (!queue && TypeOf(port) >= K330) queue = QueueByTuple(port, frame, headers);
-    if (!queue && TypeOf(port) >= K330) queue = QueueByHash(port, frame, headers, verdict);
+    if (!queue && filtering.HasTuples) queue = QueueByTuple(port, frame, headers);
+    if (!queue && filtering.HasTuples) queue = QueueByHash(port, frame, headers, verdict);
     return StoreFrame(port, port, queue.value_or(0), frame, verdict);
 }
 

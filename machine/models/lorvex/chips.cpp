@@ -25,13 +25,6 @@ extern const TOPIC kCoalescingTopic, kFcoeTopic;
 
 namespace {
 
-template <typename... TYPE>
-constexpr uint32_t Types(TYPE... type) {
-    return (Bit(type) | ...);
-}
-
-constexpr uint32_t PORTS = Types(V128, V129, V344, V345, V345X, V345A);
-
 struct TOPIC_OF_TYPES {
     uint32_t Types;
     const TOPIC* Topic;

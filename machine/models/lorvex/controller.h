@@ -23,6 +23,13 @@ enum MAC_TYPE : uint32_t {
     // clang-format on
 };
 
+template <typename... TYPE>
+constexpr uint32_t Types(TYPE... type) {
+    return (Bit(type) | ...);
+}
+
+constexpr uint32_t PORTS = Types(V128, V129, V344, V345, V345X, V345A);
+
 // One for each type.
 struct LORVEX_CHIP : CHIP {
     uint32_t Type;

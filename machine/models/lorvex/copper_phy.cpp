@@ -86,13 +86,29 @@ struct COPPER {
     bool LinkWasLost = false;      // since the status was last read
 };
 
+constexpr struct {
+    uint32_t Type;
+    uint16_t Device;  // 0: any other
+    uint32_t Id;
+} kUsualPhys[] = {
+    // clang-format off
+    {V128, 0, ID_TNX},
+    {V129, 0x7087, 0x03A1'B420},
+    {V129, 0, ID_TNX},
+    {V344, 0, 0x0151'5900},
+    {V345, 0, 0x0151'5910},
+    {V345X, 0, 0x0151'5940},
+    {V345A, 0x15C8, 0x0151'5950},
+    // clang-format on
+};
+
 uint32_t UsualIdentifier(const FUNCTION& function) {
-    if (TypeOf(function) == V344) return 0x0151'5900;
-    if (TypeOf(function) == V345) return 0x0151'5910;
     if (MediaOf(function) != MEDIA::COPPER) return 0;
-    if (TypeOf(function) == V345X) return 0x0151'5940;
-    if (TypeOf(function) == V345A) return DeviceIdOf(function) == 0x15C8 ? 0x0151'5950 : 0;
-    return DeviceIdOf(function) == 0x7087 ? 0x03A1'B420 : ID_TNX;
+    for (const auto& row : kUsualPhys) {
+        const bool fits = row.Device == 0 || row.Device == DeviceIdOf(function);
+        if (row.Type == TypeOf(function) && fits) return row.Id;
+    }
+    return 0;
 }
 
 bool IsTnx(FUNCTION& function) { return (function.State.Of<COPPER>().Id & ~ID_REVISION) == ID_TNX; }

@@ -118,6 +118,20 @@ std::vector<uint16_t> Sealed(std::vector<uint16_t> words) {
     return words;
 }
 
+struct CHECKSUM_RULE {
+    uint32_t LastType;
+    uint32_t FirstWords;    // from word 0 on
+    uint32_t FirstPointer;  // of those to the sections that count
+    bool SkipsModules;      // to which pointers 4 and 5 lead
+    bool HasFixedLengths;
+};
+
+constexpr CHECKSUM_RULE kChecksumRules[] = {
+    {V129_VF, 0x40, 3, false, false},
+    {V344_VF, 0x40, 3, true, false},
+    {V345A_VF, 0x42, 2, true, true},
+};
+
 // The modules follow the two banks; one for which the part has no room is absent.
 void PlaceModules(const FUNCTION& function, std::span<uint16_t> words) {
     uint32_t next = std::max<uint32_t>(2 * words.size_bytes() / SECTOR_BYTES, 8);
@@ -239,12 +253,13 @@ uint16_t ChecksumOf(uint32_t type, std::span<const uint16_t> words) {
     const auto take = [&](uint32_t first, uint32_t count) {
         for (uint32_t i = first; i < first + count; i++) rest -= words[i % words.size()];
     };
-    take(0, type >= V345 ? 0x42 : 0x40);
-    for (uint32_t pointer = type >= V345 ? 2 : 3; pointer <= 14; pointer++) {
+    const CHECKSUM_RULE& rule = RowOfType(kChecksumRules, type);
+    take(0, rule.FirstWords);
+    for (uint32_t pointer = rule.FirstPointer; pointer <= 14; pointer++) {
         const uint32_t at = words[pointer];
-        if (type >= V344 && (pointer == 4 || pointer == 5)) continue;
+        if (rule.SkipsModules && (pointer == 4 || pointer == 5)) continue;
         if (at == 0 || at == ABSENT || at >= words.size()) continue;
-        if (type >= V345 && FixedLength(pointer) != 0) {
+        if (rule.HasFixedLengths && FixedLength(pointer) != 0) {
             take(at, FixedLength(pointer));
         } else if (words[at] != ABSENT && at + words[at] < words.size()) {
             take(at + 1, words[at]);

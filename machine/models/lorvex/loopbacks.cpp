@@ -1,4 +1,6 @@
 // The places where a port's frames can turn round. A loopback plug is a wire to the port itself.
+#include <algorithm>
+
 #include "machine/models/lorvex/board.h"
 
 namespace lorvex_model {
@@ -15,6 +17,21 @@ constexpr uint16_t PCS_LOOPBACK = Bit(14);
 constexpr uint32_t SYSTEM_INTERFACE = MachinePhyPlace(30, 0xC47A);
 constexpr uint16_t SYSTEM_LOOPBACK = Bit(11);
 
+struct ANALOG_SWITCH {
+    uint32_t Bus;
+    uint8_t Number;
+    uint8_t Mask;
+};
+
+// Frames turn round when both are on.
+constexpr struct {
+    uint32_t Type;
+    ANALOG_SWITCH Switches[2];
+} kAnalogLoopbacks[] = {
+    {V128, {{0, 0x24, Bit(0)}, {0, 0x07, Bit(4)}}},
+    {V129, {{4, 0x86, Bit(1)}, {4, 0x00, Bit(0)}}},
+};
+
 constexpr uint32_t SIDEBAND_PORT_RANGE = 0x4000;
 
 bool IsLoopedInCopperPhy(FUNCTION& function) {
@@ -26,13 +43,11 @@ bool IsLoopedInCopperPhy(FUNCTION& function) {
 
 bool IsLoopedAtTransceiver(FUNCTION& function) {
     const uint32_t type = TypeOf(function);
-    if (type == V128) {
-        return (AnalogRegister(function, 0, 0x24) & Bit(0)) &&
-               (AnalogRegister(function, 0, 0x07) & Bit(4));
-    }
-    if (type == V129) {
-        return (AnalogRegister(function, 4, 0x86) & Bit(1)) &&
-               (AnalogRegister(function, 4, 0x00) & Bit(0));
+    for (const auto& row : kAnalogLoopbacks) {
+        if (row.Type != type) continue;
+        return std::ranges::all_of(row.Switches, [&](const ANALOG_SWITCH& on) {
+            return (AnalogRegister(function, on.Bus, on.Number) & on.Mask) != 0;
+        });
     }
     if (type != V345X && type != V345A) return false;
     const uint32_t base = SIDEBAND_PORT_RANGE * (function.Number + 1);

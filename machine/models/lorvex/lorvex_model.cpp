@@ -51,6 +51,19 @@ void AddIovCapability(MACHINE_DEVICE* device) {
     MachineDefineConfig(device, kAt + 0x16, 2, 2);           // stride
 }
 
+void SetVectorCountOfV128(MACHINE_DEVICE* device) {
+    MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);
+}
+
+constexpr struct {
+    uint32_t Types;
+    void (*Add)(MACHINE_DEVICE* device);
+} kParts[] = {
+    {PORTS & ~Types(V128), AddIovCapability},
+    {~Types(V128, V129, V129_VF), MachineAddRegisterWindow},
+    {Types(V128), SetVectorCountOfV128},
+};
+
 void Connect(FUNCTION& function) {
     MACHINE_DEVICE* device = function.Device;
     const uint32_t window = HasFlashBehindRegisters(function) ? FlashBytes(function) : 0;
@@ -64,10 +77,8 @@ void Connect(FUNCTION& function) {
     MachineAddResource(device, INTERRUPT_TABLE_RESOURCE, MACHINE_RESOURCE_KIND::MEMORY32,
                        function.Chip->InterruptTableSize);
     MachineAddUsualCapabilities(device);
-    if (TypeOf(function) != V128 && !IsVirtual(TypeOf(function))) AddIovCapability(device);
-    if (TypeOf(function) >= V344) MachineAddRegisterWindow(device);
-    if (TypeOf(function) == V128) {
-        MachineDefineConfig(device, MSI_X_CONTROL_OF_V128, 2, VECTORS_OF_V128 - 1);
+    for (const auto& row : kParts) {
+        if (row.Types & Bit(TypeOf(function))) row.Add(device);
     }
 }
 

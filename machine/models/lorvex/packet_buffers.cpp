@@ -32,6 +32,22 @@ constexpr uint32_t TRANSMIT_FIFO = 0x82CC;
 constexpr uint32_t READY = Bit(31);
 constexpr uint32_t TRANSMIT_FIFO_DATA = 0x82B0;
 
+struct BUFFER_FORM {
+    uint32_t Kb;
+    uint32_t LineDwords;
+    uint32_t AddressStep;  // from dword to dword
+};
+
+constexpr struct {
+    uint32_t LastType;
+    BUFFER_FORM Receive;
+    BUFFER_FORM Transmit;
+} kBufferForms[] = {
+    {V128, {512, 4, 4}, {320, 4, 4}},
+    {V129, {512, 8, 4}, {160, 4, 8}},
+    {V345A, {384, 8, 4}, {160, 4, 4}},
+};
+
 constexpr uint64_t kFifoUs = 8;
 
 struct BUFFERS {
@@ -45,12 +61,14 @@ bool IsEccOn(FUNCTION& function) {
            ReadRegister(function, RECEIVE_ECC) == 1 && ReadRegister(function, TRANSMIT_ECC) == 1;
 }
 
+const BUFFER_FORM& FormOf(const FUNCTION& function, bool transmit) {
+    const auto& row = RowOfType(kBufferForms, TypeOf(function));
+    return transmit ? row.Transmit : row.Receive;
+}
+
 std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
     std::vector<uint32_t>& dwords = function.State.Of<BUFFERS>().Dwords[transmit];
-    const uint32_t type = TypeOf(function);
-    const uint32_t receive_kb = type <= V129 ? 512 : 384;
-    const uint32_t transmit_kb = type == V128 ? 320 : 160;
-    dwords.resize(256 * (transmit ? transmit_kb : receive_kb));
+    dwords.resize(256 * FormOf(function, transmit).Kb);
     return dwords;
 }
 
@@ -59,8 +77,8 @@ std::vector<uint32_t>& BufferOf(FUNCTION& function, bool transmit) {
 void WriteAddress(FUNCTION& function, uint32_t offset, uint32_t value) {
     Cell(function, offset) = value & LINE;
     const bool transmit = offset == TRANSMIT_ADDRESS;
-    const uint32_t width = transmit || TypeOf(function) == V128 ? 4 : 8;
-    const uint32_t dword = (value & LINE) / (transmit && TypeOf(function) == V129 ? 8 : 4);
+    const uint32_t width = FormOf(function, transmit).LineDwords;
+    const uint32_t dword = (value & LINE) / FormOf(function, transmit).AddressStep;
     const uint32_t first = dword / width * width;
     std::vector<uint32_t>& buffer = BufferOf(function, transmit);
     std::set<uint32_t>& checked = function.State.Of<BUFFERS>().Checked[transmit];

@@ -36,7 +36,10 @@ struct FORM {
     CYCLE_END (*Cycle)(RUN& run);
     const char* Name;
     const char* NameInSummary;
-    bool ShortSummary;
+    bool ShortSummary = false;
+    bool ParametersLast = false;   // printed behind the introduction
+    bool CountsFromStart = false;  // what an earlier run sent does not count
+    bool Segments = false;
     uint32_t Packets = 1;  // that the transmit buffer holds
 };
 
@@ -364,20 +367,36 @@ CYCLE_END BatchCycle(RUN& run) {
 
 // ---- The run
 
-constexpr FORM kPlain = {PlainCycle, "_TulmGenericTestTransmitAndReceiveLockStep",
-                         "_TulmGenericTransmitAndReceiveLockStep", false};
-constexpr FORM kBurst = {BurstCycle, "_TulmGenericTestTransmitAndReceiveLockStepEx",
-                         "_TulmGenericTransmitAndReceiveLockStepEx", true};
-constexpr FORM kTolerant = {TolerantCycle,
-                            "_TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance",
-                            "_TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance", false};
-constexpr FORM kOffload = {OffloadCycle, "_TulmGenericTestTransmitAndReceiveLockStepWithTxOffload",
-                           "_TulmGenericTestTransmitAndReceiveLockStepWithTxOffload", true};
+constexpr FORM kPlain = {
+    .Cycle = PlainCycle,
+    .Name = "_TulmGenericTestTransmitAndReceiveLockStep",
+    .NameInSummary = "_TulmGenericTransmitAndReceiveLockStep",
+    .CountsFromStart = true,
+};
+constexpr FORM kBurst = {
+    .Cycle = BurstCycle,
+    .Name = "_TulmGenericTestTransmitAndReceiveLockStepEx",
+    .NameInSummary = "_TulmGenericTransmitAndReceiveLockStepEx",
+    .ShortSummary = true,
+};
+constexpr FORM kTolerant = {
+    .Cycle = TolerantCycle,
+    .Name = "_TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance",
+    .NameInSummary = "_TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance",
+};
+constexpr FORM kOffload = {
+    .Cycle = OffloadCycle,
+    .Name = "_TulmGenericTestTransmitAndReceiveLockStepWithTxOffload",
+    .NameInSummary = "_TulmGenericTestTransmitAndReceiveLockStepWithTxOffload",
+    .ShortSummary = true,
+    .ParametersLast = true,
+    .Segments = true,
+};
 
 VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     const bool segments =
-        &form == &kOffload && VekIsOffloadEnabled(adapter->VekHandle, VEK_CAPABILITY_TSO);
+        form.Segments && VekIsOffloadEnabled(adapter->VekHandle, VEK_CAPABILITY_TSO);
     if (!WaitForTestLink(adapter, *source.Parameters, stop)) {
         return VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
                                "Quitting because no valid link or loopback state.\n");
@@ -396,7 +415,7 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
     RUN run{{source, frame, stop, statistics.PacketsReceived}};
     run.Segments = area;
     LOCK_STEP_TARGETS targets{*source.Parameters};
-    const uint64_t sent_before = &form == &kPlain ? uint64_t{statistics.PacketsSent} : 0;
+    const uint64_t sent_before = form.CountsFromStart ? uint64_t{statistics.PacketsSent} : 0;
     CYCLE_END end{run.Failure};
     while (!IsStopped(stop)) {
         _TulmDetermineAndRunTxRxCallback(adapter);
@@ -413,9 +432,9 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
 
 VEK_STATUS Run(const FORM& form, const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
     if (source.Adapter == nullptr) return RefuseMissingAdapter();
-    if (&form != &kOffload) _TulmPrintTxrxParameters(source.Parameters);
+    if (!form.ParametersLast) _TulmPrintTxrxParameters(source.Parameters);
     Introduce(form, *source.Parameters);
-    if (&form == &kOffload) _TulmPrintTxrxParameters(source.Parameters);
+    if (form.ParametersLast) _TulmPrintTxrxParameters(source.Parameters);
     const VEK_STATUS status = RunCycles(form, source, stop);
     Summarise(form, source.Adapter->Statistics, source.Parameters->PacketsToSend, status);
     return status;
@@ -459,7 +478,10 @@ VEK_STATUS _TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance(
 VEK_STATUS _TulmRunLockStepInBatches(const char* name, const char* name_in_summary,
                                      const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
     if (source.Adapter == nullptr) return RefuseMissingAdapter();
-    const FORM batches = {BatchCycle, name, name_in_summary, false, kBatchPackets};
+    const FORM batches = {.Cycle = BatchCycle,
+                          .Name = name,
+                          .NameInSummary = name_in_summary,
+                          .Packets = kBatchPackets};
     return Run(_TulmUseTxOffloadLockStep(source.Adapter, source.Parameters) ? kOffload : batches,
                source, stop);
 }

@@ -188,6 +188,8 @@ TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
     StartMoxelTraffic(bench.Handle);
 
     MachineClearLog();
+    EXPECT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_INVALID_PARAMETER);
+    EXPECT_EQ(VekSetCurrentRxQueue(bench.Handle, 1), VEK_INVALID_HANDLE);
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(4097)), VEK_PACKET_TOO_LARGE);
     EXPECT_EQ(SendLoaded(bench.Handle, TestFrame(4097), &count), VEK_PACKET_TOO_LARGE);
     count = 5;

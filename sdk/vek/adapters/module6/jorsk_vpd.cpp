@@ -22,7 +22,7 @@ constexpr uint8_t kNumberLength = 2;
 
 constexpr char kConfigUnreadable[] = "Failed to read PCI config space\n";
 
-VEK_STATUS Complain(VEK_STATUS status, const char* message) {
+VEK_STATUS Traced(VEK_STATUS status, const char* message) {
     return VekTraceFailure(status, VEK_TRACE_INIT, "%s", message);
 }
 
@@ -31,19 +31,19 @@ VEK_STATUS ReadVpdDword(const VEK_DEVICE_LOCATION& location, uint32_t capability
     const uint32_t dword = capability / 4;
     uint32_t control = 0;
     VEK_STATUS status = VekReadPciConfig32(location, dword, &control);
-    if (status != VEK_SUCCESS) return Complain(status, kConfigUnreadable);
+    if (status != VEK_SUCCESS) return Traced(status, kConfigUnreadable);
     control = PutBits(PutBits(control, VPD_ADDRESS, address), VPD_DONE, 0);
     status = VekWritePciConfig32(location, dword, control);
-    if (status != VEK_SUCCESS) return Complain(status, "Failed to write PCI config space\n");
+    if (status != VEK_SUCCESS) return Traced(status, "Failed to write PCI config space\n");
 
     uint32_t polls = 0;
     for (; !GetBits(control, VPD_DONE) && polls < kPolls; ++polls) {
         status = VekReadPciConfig32(location, dword, &control);
-        if (Complain(status, kConfigUnreadable) != VEK_SUCCESS) break;
+        if (Traced(status, kConfigUnreadable) != VEK_SUCCESS) break;
         VekDelayMilliseconds(kPollMs);
     }
-    if (polls == kPolls) return Complain(VEK_PCI_CAPABILITY_NOT_FOUND, kConfigUnreadable);
-    return Complain(VekReadPciConfig32(location, dword + 1, data), kConfigUnreadable);
+    if (polls == kPolls) return Traced(VEK_PCI_CAPABILITY_NOT_FOUND, kConfigUnreadable);
+    return Traced(VekReadPciConfig32(location, dword + 1, data), kConfigUnreadable);
 }
 
 struct VPD_WALK {
@@ -57,7 +57,7 @@ struct VPD_WALK {
     bool Read(uint32_t count, uint8_t* bytes) const {
         const VEK_STATUS status = _VekJorskReadVpdBytes(
             Location, Capability, static_cast<uint16_t>(Position), count, bytes);
-        return Complain(status, "Failed to read PCI VPD capability data\n") == VEK_SUCCESS;
+        return Traced(status, "Failed to read PCI VPD capability data\n") == VEK_SUCCESS;
     }
 };
 
@@ -104,15 +104,15 @@ VEK_STATUS _VekJorskGetPepNumber(VEK_ADAPTER_HANDLE handle, uint8_t* number) {
     const VEK_STATUS status =
         VekReadPciExpressConfigSpace(handle->Location, space, PCI_EXPRESS_CONFIG_DWORDS);
     if (status != VEK_SUCCESS) {
-        return Complain(status, "Failed to read PEP number from PCI config space\n");
+        return Traced(status, "Failed to read PEP number from PCI config space\n");
     }
     uint32_t capability = 0;
     if (VekFindPciCapabilityInBuffer(space, PCI_CAPABILITY_VPD, &capability) == nullptr) {
-        return Complain(VEK_NOT_SUPPORTED_IN_MODE,
-                        "Failed to read PEP number from PCI config space - VPD not present\n");
+        return Traced(VEK_NOT_SUPPORTED_IN_MODE,
+                      "Failed to read PEP number from PCI config space - VPD not present\n");
     }
-    return Complain(_VekJorskFindPepNumberInVpd(handle->Location, capability, number),
-                    "Failed to read PEP number from VPD PCI capability\n");
+    return Traced(_VekJorskFindPepNumberInVpd(handle->Location, capability, number),
+                  "Failed to read PEP number from VPD PCI capability\n");
 }
 
 VEK_STATUS _VekJorskFindPepNumberInVpd(VEK_DEVICE_LOCATION location, uint32_t capability,
@@ -123,8 +123,8 @@ VEK_STATUS _VekJorskFindPepNumberInVpd(VEK_DEVICE_LOCATION location, uint32_t ca
         if (!walk.Read(1, &tag)) return VEK_NOT_SUPPORTED_IN_MODE;
         ++walk.Position;
         if (tag == TAG_END) {
-            return Complain(VEK_NOT_SUPPORTED_IN_MODE,
-                            "Structure element containing PEP number not found\n");
+            return Traced(VEK_NOT_SUPPORTED_IN_MODE,
+                          "Structure element containing PEP number not found\n");
         }
         const bool is_section = tag == TAG_READ_ONLY || tag == TAG_READ_WRITE;
         if (!is_section && tag != TAG_IDENTIFIER) break;
@@ -139,7 +139,7 @@ VEK_STATUS _VekJorskFindPepNumberInVpd(VEK_DEVICE_LOCATION location, uint32_t ca
             return VEK_SUCCESS;
         }
     }
-    return Complain(VEK_NOT_SUPPORTED_IN_MODE, "PCI VPD capability corrupted\n");
+    return Traced(VEK_NOT_SUPPORTED_IN_MODE, "PCI VPD capability corrupted\n");
 }
 
 VEK_STATUS _VekJorskReadVpdBytes(VEK_DEVICE_LOCATION location, uint32_t capability,

@@ -179,4 +179,16 @@ TEST(K30xTransmit, ABatchRepeatsThePacketsThatGotABuffer) {
     }
 }
 
+TEST(K30xTransmit, ALoadedPacketLiesInTheBufferOfTheNextDescriptor) {
+    K30X_LOOP_BENCH bench(K30X_K475);
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    const TEST_FRAME frame = TestFrame(80, 1);
+    uint32_t count = 1;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 80, 80, &count), VEK_SUCCESS);
+    const auto* buffer =
+        static_cast<const uint8_t*>(VekGetTransmitBufferOnQueue(bench.Handle, VEK_CURRENT_QUEUE));
+    ASSERT_NE(buffer, nullptr);
+    EXPECT_EQ(TEST_FRAME(buffer, buffer + frame.size()), frame);
+}
+
 }  // namespace

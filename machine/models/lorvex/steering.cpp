@@ -76,17 +76,23 @@ uint32_t QueuesPerPool(FUNCTION& function) {
     return MODE.Of(Cell(function, QUEUE_MODE).load()) == MODE_POOLS_OF_FOUR ? 4 : 2;
 }
 
+// The V128 has one pool for each entry; revision 0 has no field for it, and takes the entry's
+// number.
+uint64_t PoolsOf(FUNCTION& function, uint32_t entry, uint32_t high) {
+    if (TypeOf(function) != V128) return Pair(function, ADDRESS_POOLS + 8 * entry);
+    const bool has_field = function.Device->Identity.Revision != 0;
+    return Bit(has_field ? ADDRESS_POOL_OF_V128.Of(high) : entry);
+}
+
 // The pools of all entries that hold the frame's destination; none if no entry does.
 std::optional<uint64_t> FindAddress(FUNCTION& function, std::span<const uint8_t> frame) {
     const uint64_t destination = Get(frame.data(), {0, MACHINE_ADDRESS_BYTES});
-    const bool first_generation = TypeOf(function) == V128;
     std::optional<uint64_t> pools;
-    for (uint32_t i = 0; i < (first_generation ? 16u : 128u); i++) {
+    for (uint32_t i = 0; i < (TypeOf(function) == V128 ? 16u : 128u); i++) {
         const uint64_t entry = Pair(function, (i < 16 ? FIRST_ADDRESSES : ADDRESSES) + 8 * i);
         const uint32_t high = entry >> 32;
         if (!(high & ADDRESS_VALID) || (entry & ADDRESS_BITS) != destination) continue;
-        pools = pools.value_or(0) | (first_generation ? Bit(ADDRESS_POOL_OF_V128.Of(high))
-                                                      : Pair(function, ADDRESS_POOLS + 8 * i));
+        pools = pools.value_or(0) | PoolsOf(function, i, high);
     }
     return pools;
 }

@@ -15,8 +15,8 @@ constexpr uint32_t LED_DARK = 0x4E;  // always on, inverted
 
 constexpr LORVEX_PHY_REGISTER PHY_LED_0 = {30, 0xC430};
 
-void WritePhyLed(VEK_ADAPTER_HANDLE handle, uint16_t value) {
-    (void)VekWritePhyRegister16Ex(handle, PHY_LED_0.Device, PHY_LED_0.Number, value);
+VEK_STATUS WritePhyLed(VEK_ADAPTER_HANDLE handle, uint16_t value) {
+    return VekWritePhyRegister16Ex(handle, PHY_LED_0.Device, PHY_LED_0.Number, value);
 }
 
 }  // namespace
@@ -25,9 +25,9 @@ VEK_STATUS _VekLorvexSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
     const bool embedded =
         handle->MacType == VEK_MAC_V345EM_X || handle->MacType == VEK_MAC_V345EM_A;
     const uint32_t led = embedded ? 0 : 2;
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    (void)(on != 0 ? lorvex_led_on(hw, led) : lorvex_led_off(hw, led));
-    return VEK_SUCCESS;
+    const lorvex_status status =
+        (on != 0 ? lorvex_led_on : lorvex_led_off)(_VekLorvexHw(handle), led);
+    return status == LORVEX_SUCCESS ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
 }
 
 VEK_STATUS _VekLorvexBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds,
@@ -41,19 +41,24 @@ VEK_STATUS _VekLorvexBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t second
         (void)VekWriteMacRegister32(handle, LORVEX_LED_CONTROL, PutBits(control, LED_1, LED_DARK));
     }
     const bool at_the_phy = type == VEK_MAC_V345EM_X && device == VEK_DEVICE_V345X_T1;
-    const uint16_t phy_control = at_the_phy ? _VekLorvexPhyRegister(handle, PHY_LED_0) : 0;
-    if (at_the_phy) WritePhyLed(handle, 0);
+    uint16_t phy_control = 0;
+    VEK_STATUS status = VEK_SUCCESS;
+    if (at_the_phy) {
+        status = VekReadPhyRegister16Ex(handle, PHY_LED_0.Device, PHY_LED_0.Number, &phy_control);
+    }
+    const bool restore_phy = at_the_phy && status == VEK_SUCCESS;
+    if (restore_phy) status = WritePhyLed(handle, 0);
 
     const uint64_t duration = interval_ms == 0 ? 0 : uint64_t{seconds} * 1000;
     uint8_t on = 0;
     for (uint64_t elapsed = 0; elapsed < duration; elapsed += interval_ms) {
         on = ~on;
-        (void)VekSetLed(handle, on);
+        status = VekFirstFailure(status, VekSetLed(handle, on));
         VekDelayMilliseconds(interval_ms);
     }
 
-    const VEK_STATUS status = VekSetLed(handle, 0);
+    status = VekFirstFailure(status, VekSetLed(handle, 0));
     (void)VekWriteMacRegister32(handle, LORVEX_LED_CONTROL, control);
-    if (at_the_phy) WritePhyLed(handle, phy_control);
+    if (restore_phy) status = VekFirstFailure(status, WritePhyLed(handle, phy_control));
     return status;
 }

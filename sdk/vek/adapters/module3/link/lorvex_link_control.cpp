@@ -298,9 +298,8 @@ VEK_STATUS _VekLorvexSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
     (void)VekGetLinkState(handle, &state);
     const bool on = enable == 1;
     if (_VekLorvexHw(handle)->phy.type == LORVEX_PHY_TNX) {
-        _VekLorvexChangePhyRegister(handle, XS_CONTROL, XS_CONTROL_LINE_LOOPBACK,
-                                    on ? XS_CONTROL_LINE_LOOPBACK : 0);
-        return VEK_SUCCESS;
+        return _VekLorvexChangePhyRegister(handle, XS_CONTROL, XS_CONTROL_LINE_LOOPBACK,
+                                           on ? XS_CONTROL_LINE_LOOPBACK : 0);
     }
     if (on && state.LoopbackMode != VEK_LOOPBACK_NONE) return VEK_NOT_IMPLEMENTED;
     (void)_VekLorvexChangeRegister(handle, LINE_CONTROL, LINE_CONTROL_LOOPBACK,

@@ -95,6 +95,36 @@ TEST(LorvexLink, ADualRateModuleLooksForItsPartnersSpeed) {
     EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
 }
 
+TEST(LorvexLink, ABackplaneKeepsItsSpeedsBeforeTheFirstResetToo) {
+    for (const uint16_t device : {0x7040, 0x7088}) {
+        for (const uint32_t loopback : {VEK_LOOPBACK_NONE, VEK_LOOPBACK_MAC}) {
+            SCOPED_TRACE(testing::Message() << device << " " << loopback);
+            LORVEX_OPEN_BENCH bench(device);
+            VEK_LINK_SETTINGS settings = {32, 0, 0, 3, VEK_SPEED_1G, loopback, 0, {}};
+            ASSERT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
+            settings = {32, 1, VEK_SPEED_1G | VEK_SPEED_10G, 3, 0, 0, 0, {}};
+            EXPECT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_10G);
+        }
+    }
+}
+
+TEST(LorvexLink, AModuleIsFoundThatComesAfterTheOpening) {
+    for (const auto& [device, module] : {std::pair{kLorvexV129, LORVEX_MODEL_MODULE::SR},
+                                         {0x7085, LORVEX_MODEL_MODULE::QSFP_SR}}) {
+        SCOPED_TRACE(device);
+        LORVEX_ADAPTER_BENCH bench(device);
+        LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::NONE);
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        EXPECT_FALSE(StateOf(bench.Handle).LinkEstablished);
+        EXPECT_EQ(VekGetSfpType(bench.Handle), 2u);
+        LorvexModelPlugModule(bench.Device, module);
+        EXPECT_TRUE(StateOf(bench.Handle).LinkEstablished);
+        EXPECT_EQ(VekGetSfpType(bench.Handle), 1u);
+    }
+}
+
 TEST(LorvexLink, AChangeIsToldOnce) {
     LORVEX_OPEN_BENCH bench(kLorvexV344);
     ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x808, 1u << 20), VEK_SUCCESS);

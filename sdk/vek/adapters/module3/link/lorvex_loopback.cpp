@@ -3,6 +3,7 @@
 #include <span>
 
 #include "adapter.h"
+#include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/v129/lorvex_V129_link.h"
 #include "module3/lorvex_adapter.h"
@@ -176,9 +177,11 @@ void RestartInMode(VEK_ADAPTER_HANDLE handle, uint32_t control, uint32_t mode) {
 
 void LeaveUsualMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint32_t set) {
     const uint32_t control = _VekReadMacRegister32Value(handle, LORVEX_AUTONEG_CONTROL);
-    // Only a reset saves the mode to return to, and there may not have been one.
-    lorvex_mac_info& mac = _VekLorvexHw(handle)->mac;
-    if (!mac.saved_autoneg_control_valid) mac.saved_autoneg_control = control;
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (!hw->mac.saved_autoneg_control_valid) {
+        lorvex_keep_autoneg_control(
+            hw, control, handle->MacType == VEK_MAC_V129 ? lorvex_allow_link_V129(hw) : 0);
+    }
     RestartInMode(handle, control | set, mode);
 }
 
@@ -246,22 +249,31 @@ uint32_t AddressOf(VEK_ADAPTER_HANDLE handle, const SIDEBAND_REGISTER& reg) {
     return _VekLorvexHw(handle)->bus.lan_id == 1 ? reg.OfPort1 : reg.OfPort0;
 }
 
-uint32_t Sideband(VEK_ADAPTER_HANDLE handle, const SIDEBAND_REGISTER& reg) {
+VEK_STATUS ReadSideband(VEK_ADAPTER_HANDLE handle, const SIDEBAND_REGISTER& reg, uint32_t* value) {
+    return VekReadSbMvrxRegister(handle, AddressOf(handle, reg), reg.Target, value);
+}
+
+VEK_STATUS Apply(VEK_ADAPTER_HANDLE handle, const SIDEBAND_SETTING& row, bool on) {
     uint32_t value = 0;
-    (void)VekReadSbMvrxRegister(handle, AddressOf(handle, reg), reg.Target, &value);
-    return value;
+    const VEK_STATUS status = ReadSideband(handle, row.Register, &value);
+    if (status != VEK_SUCCESS) return status;
+    return VekWriteSbMvrxRegister(handle, AddressOf(handle, row.Register), row.Register.Target,
+                                  (value & ~row.Mask) | (on ? row.Looped : row.Usual));
 }
 
 VEK_STATUS SwitchInternalPhy(VEK_ADAPTER_HANDLE handle, bool on) {
     std::span<const SIDEBAND_SETTING> settings;
     if (PhyType(handle) == LORVEX_PHY_INTERNAL_KR) settings = kKrSettings;
     if (PhyType(handle) == LORVEX_PHY_INTERNAL_KX4) settings = kKx4Settings;
+    if (settings.empty()) return VEK_NOT_IMPLEMENTED;
+    VEK_STATUS status = VEK_SUCCESS;
     for (const SIDEBAND_SETTING& row : settings) {
-        const uint32_t others = Sideband(handle, row.Register) & ~row.Mask;
-        (void)VekWriteSbMvrxRegister(handle, AddressOf(handle, row.Register), row.Register.Target,
-                                     others | (on ? row.Looped : row.Usual));
+        status = VekFirstFailure(status, Apply(handle, row, on));
     }
-    return settings.empty() ? VEK_NOT_IMPLEMENTED : VEK_SUCCESS;
+    if (status == VEK_SUCCESS) return status;
+    // Half switched, the port would have neither a loopback nor a link, and look like either.
+    for (const SIDEBAND_SETTING& row : settings) (void)Apply(handle, row, !on);
+    return status;
 }
 
 // ---- External loopback
@@ -297,7 +309,9 @@ VEK_STATUS PrepareForPlug(VEK_ADAPTER_HANDLE handle) {
         AppliedExternal(handle);
     } else if (HasBuiltInCopperPhy(handle)) {
         VekDebugPrint(kTrace, "Setting external loopback for copper\n");
-        _VekLorvexChangePhyRegister(handle, PMA_PROVISIONING, 0, PMA_EXTERNAL_LOOPBACK);
+        const VEK_STATUS status =
+            _VekLorvexChangePhyRegister(handle, PMA_PROVISIONING, 0, PMA_EXTERNAL_LOOPBACK);
+        if (status != VEK_SUCCESS) return status;
         AppliedExternal(handle);
         VekDebugPrint(kTrace, "External loopback mode %s established.\n",
                       NotUnlessInState(handle, STATE_CONNECTED));
@@ -310,9 +324,9 @@ VEK_STATUS PrepareForPlug(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
-void WriteTuning(VEK_ADAPTER_HANDLE handle, uint16_t value) {
-    (void)VekWritePhyRegister16Ex(handle, PCS_EXTERNAL_LOOPBACK_TUNING.Device,
-                                  PCS_EXTERNAL_LOOPBACK_TUNING.Number, value);
+VEK_STATUS WriteTuning(VEK_ADAPTER_HANDLE handle, uint16_t value) {
+    return VekWritePhyRegister16Ex(handle, PCS_EXTERNAL_LOOPBACK_TUNING.Device,
+                                   PCS_EXTERNAL_LOOPBACK_TUNING.Number, value);
 }
 
 // ---- Finding the active loopback
@@ -334,35 +348,54 @@ VEK_STATUS FindV129Loopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     return VekFirstFailure(status, second);
 }
 
+VEK_STATUS FindInternalPhyLoopback(VEK_ADAPTER_HANDLE handle, const SIDEBAND_REGISTER& transceiver,
+                                   uint32_t loopback, uint32_t* mode) {
+    uint32_t value = 0;
+    const VEK_STATUS status = ReadSideband(handle, transceiver, &value);
+    if (status == VEK_SUCCESS && (value & loopback) != 0) *mode = LORVEX_LOOPBACK_TRANSCEIVER;
+    return status;
+}
+
 VEK_STATUS FindSerialLoopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
-    bool looped = false;
     if (handle->MacType == VEK_MAC_V128) {
-        looped = (Analog(handle, V128_LOOPBACK) & V128_LOOPBACK_TRANSCEIVER) != 0;
-    } else if (PhyType(handle) == LORVEX_PHY_INTERNAL_KR) {
-        looped = (Sideband(handle, KR_TRANSCEIVER) & KR_LOOPBACK) != 0;
-    } else if (PhyType(handle) == LORVEX_PHY_INTERNAL_KX4) {
-        looped = (Sideband(handle, KX4_TRANSCEIVER) & KX4_LOOPBACK) != 0;
-    } else if (handle->MacType == VEK_MAC_V129) {
-        return FindV129Loopback(handle, mode);
+        if ((Analog(handle, V128_LOOPBACK) & V128_LOOPBACK_TRANSCEIVER) != 0) {
+            *mode = LORVEX_LOOPBACK_TRANSCEIVER;
+        }
+        return VEK_SUCCESS;
     }
-    if (looped) *mode = LORVEX_LOOPBACK_TRANSCEIVER;
-    return VEK_SUCCESS;
+    if (PhyType(handle) == LORVEX_PHY_INTERNAL_KR) {
+        return FindInternalPhyLoopback(handle, KR_TRANSCEIVER, KR_LOOPBACK, mode);
+    }
+    if (PhyType(handle) == LORVEX_PHY_INTERNAL_KX4) {
+        return FindInternalPhyLoopback(handle, KX4_TRANSCEIVER, KX4_LOOPBACK, mode);
+    }
+    return handle->MacType == VEK_MAC_V129 ? FindV129Loopback(handle, mode) : VEK_SUCCESS;
+}
+
+// *mode changes only when `loopback` is set.
+VEK_STATUS FindInPhy(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_t loopback,
+                     uint32_t found, uint32_t* mode) {
+    uint16_t value = 0;
+    const VEK_STATUS status = VekReadPhyRegister16Ex(handle, reg.Device, reg.Number, &value);
+    if (status == VEK_SUCCESS && (value & loopback) != 0) *mode = found;
+    return status;
 }
 
 VEK_STATUS FindCopperLoopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     if (PhyType(handle) == LORVEX_PHY_M88) return VEK_SUCCESS;
     if (!HasPhyLoopback(handle)) return VEK_NOT_IMPLEMENTED;
-    if (handle->MacType >= VEK_MAC_V344 &&
-        (_VekLorvexPhyRegister(handle, PMA_PROVISIONING) & PMA_EXTERNAL_LOOPBACK) != 0) {
-        *mode = VEK_LOOPBACK_EXTERNAL;
-        return VEK_SUCCESS;
+    VEK_STATUS status = VEK_SUCCESS;
+    if (handle->MacType >= VEK_MAC_V344) {
+        status =
+            FindInPhy(handle, PMA_PROVISIONING, PMA_EXTERNAL_LOOPBACK, VEK_LOOPBACK_EXTERNAL, mode);
+        if (*mode == VEK_LOOPBACK_EXTERNAL) return VEK_SUCCESS;
     }
-    if (handle->MacType == VEK_MAC_V345 &&
-        (_VekLorvexPhyRegister(handle, SYSTEM_INTERFACE) & SYSTEM_LOOPBACK) != 0) {
-        *mode = VEK_LOOPBACK_PHY;
+    if (handle->MacType == VEK_MAC_V345) {
+        status = VekFirstFailure(
+            status, FindInPhy(handle, SYSTEM_INTERFACE, SYSTEM_LOOPBACK, VEK_LOOPBACK_PHY, mode));
     }
-    if ((_VekLorvexPhyRegister(handle, PCS_CONTROL) & PCS_LOOPBACK) != 0) *mode = VEK_LOOPBACK_PHY;
-    return VEK_SUCCESS;
+    return VekFirstFailure(status,
+                           FindInPhy(handle, PCS_CONTROL, PCS_LOOPBACK, VEK_LOOPBACK_PHY, mode));
 }
 
 }  // namespace
@@ -464,13 +497,15 @@ void _VekLorvexClearMacLoopback(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexSetPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     if (!HasPhyLoopback(handle)) return VEK_NOT_IMPLEMENTED;
+    VEK_STATUS status = VEK_SUCCESS;
     if (handle->MacType == VEK_MAC_V345) {
         VekDebugPrint(kTrace, "Setting up PHY System Interface - System Loopback\n");
-        _VekLorvexChangePhyRegister(handle, SYSTEM_INTERFACE, 0, SYSTEM_LOOPBACK_AT_10G);
+        status = _VekLorvexChangePhyRegister(handle, SYSTEM_INTERFACE, 0, SYSTEM_LOOPBACK_AT_10G);
     } else {
         VekDebugPrint(kTrace, "Setting up PHY 10G PCS DSQ System Loopback\n");
-        _VekLorvexChangePhyRegister(handle, PCS_CONTROL, 0, PCS_LOOPBACK);
+        status = _VekLorvexChangePhyRegister(handle, PCS_CONTROL, 0, PCS_LOOPBACK);
     }
+    if (status != VEK_SUCCESS) return status;
     if (handle->MacType >= VEK_MAC_V344) EnableLoopbacks(handle, true);
     if (PhyType(handle) == LORVEX_PHY_TNX) VekDelayMilliseconds(kTnxLoopbackMs);
     VekDebugPrint(kTrace, "Applied PHY loopback mode.\n");
@@ -480,14 +515,16 @@ VEK_STATUS _VekLorvexSetPhyLoopback(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexClearPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     if (!HasPhyLoopback(handle)) return VEK_NOT_IMPLEMENTED;
+    VEK_STATUS status = VEK_SUCCESS;
     if (handle->MacType == VEK_MAC_V345) {
         EnableLoopbacks(handle, false);
-        _VekLorvexChangePhyRegister(handle, SYSTEM_INTERFACE, SYSTEM_LOOPBACK_AT_10G, 0);
+        status = _VekLorvexChangePhyRegister(handle, SYSTEM_INTERFACE, SYSTEM_LOOPBACK_AT_10G, 0);
     } else {
         VekDebugPrint(kTrace, "Undo PHY 10G PCS DSQ System Loopback\n");
         if (handle->MacType >= VEK_MAC_V344) EnableLoopbacks(handle, false);
-        _VekLorvexChangePhyRegister(handle, PCS_CONTROL, PCS_LOOPBACK, 0);
+        status = _VekLorvexChangePhyRegister(handle, PCS_CONTROL, PCS_LOOPBACK, 0);
     }
+    if (status != VEK_SUCCESS) return status;
     VekDebugPrint(kTrace, "Cleared PHY loopback mode.\n");
     Remember(handle, VEK_LOOPBACK_NONE);
     return VEK_SUCCESS;
@@ -529,14 +566,13 @@ VEK_STATUS _VekLorvexClearTransceiverLoopback(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexSetExternalLoopback(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS status = PrepareForPlug(handle);
-    if (handle->MacType != VEK_MAC_V345) return status;
+    if (handle->MacType != VEK_MAC_V345 || status != VEK_SUCCESS) return status;
     (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kLinkPolls, kLinkPollUs, [&] {
         VEK_LINK_STATE state = {};
         (void)VekGetLinkState(handle, &state);
         return state.LinkEstablished != 0;
     });
-    WriteTuning(handle, kExternalLoopbackTuning);
-    return status;
+    return WriteTuning(handle, kExternalLoopbackTuning);
 }
 
 VEK_STATUS _VekLorvexClearExternalLoopback(VEK_ADAPTER_HANDLE handle) {
@@ -547,8 +583,13 @@ VEK_STATUS _VekLorvexClearExternalLoopback(VEK_ADAPTER_HANDLE handle) {
         return status;
     }
     if (!HasBuiltInCopperPhy(handle)) return VEK_NOT_IMPLEMENTED;
-    if (handle->MacType == VEK_MAC_V345) WriteTuning(handle, 0);
-    _VekLorvexChangePhyRegister(handle, PMA_PROVISIONING, PMA_EXTERNAL_LOOPBACK, 0);
+    // The tuning first: as long as the other bit is set, the loopback can be cleared once more.
+    VEK_STATUS status = VEK_SUCCESS;
+    if (handle->MacType == VEK_MAC_V345) status = WriteTuning(handle, 0);
+    if (status == VEK_SUCCESS) {
+        status = _VekLorvexChangePhyRegister(handle, PMA_PROVISIONING, PMA_EXTERNAL_LOOPBACK, 0);
+    }
+    if (status != VEK_SUCCESS) return status;
     VekDebugPrint(kTrace, "Cleared external loopback mode.\n");
     VekDelayMilliseconds(kBackToNegotiationMs);
     VekDebugPrint(kTrace, "PHY state %s moved to autonegotiation.\n",

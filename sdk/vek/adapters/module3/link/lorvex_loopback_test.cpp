@@ -156,6 +156,39 @@ TEST(LorvexLoopback, TheInternalPhysGetTheirSequences) {
     EXPECT_EQ(LorvexModelSideband(bench.Device, 0x4C, 2), 0x2003'0000u);
 }
 
+TEST(LorvexLoopback, AFailedSidebandAccessLeavesTheInternalPhyAsItWas) {
+    for (uint32_t access = 1, met = 1; met != 0; ++access) {
+        SCOPED_TRACE(access);
+        LORVEX_OPEN_BENCH bench(kKrBoard);
+        const auto registers = [&] {
+            std::vector<uint32_t> values;
+            for (const uint32_t address : {0x420C, 0x4B00, 0x4E08, 0x4100, 0x4010, 0x4C18}) {
+                values.push_back(LorvexModelSideband(bench.Device, address));
+            }
+            return values;
+        };
+        for (const uint32_t address : {0x4B00, 0x4E08, 0x4100, 0x4010, 0x4C18}) {
+            LorvexModelSetSideband(bench.Device, address, 0x1);
+        }
+        met = 0;
+        for (const auto change :
+             {_VekLorvexSetTransceiverLoopback, _VekLorvexClearTransceiverLoopback}) {
+            const std::vector<uint32_t> before = registers();
+            (void)LorvexModelFailSidebandAccess(bench.Device, access);
+            const VEK_STATUS status = change(bench.Handle);
+            const bool failed = LorvexModelFailSidebandAccess(bench.Device, 0);
+            EXPECT_EQ(status != VEK_SUCCESS, failed);
+            met += failed;
+            if (failed) {
+                EXPECT_EQ(registers(), before);
+                EXPECT_EQ(change(bench.Handle), VEK_SUCCESS);
+            }
+            EXPECT_NE(registers(), before);
+        }
+        EXPECT_EQ(registers(), (std::vector<uint32_t>{0x2005'0000, 1, 1, 1, 1, 1}));
+    }
+}
+
 TEST(LorvexLoopback, OpticsAreTunedForAPlugAndBack) {
     LORVEX_ADAPTER_BENCH bench;
     LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::SR);
@@ -197,6 +230,39 @@ TEST(LorvexLoopback, ACopperPhyIsSwitchedWithTheMacAndNothingElseChanges) {
         ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
         EXPECT_EQ(phy, c.others);
         EXPECT_EQ(ModelRegister(bench.Device, 0x4330), 0x7'0000u);
+    }
+}
+
+TEST(LorvexLoopback, AFailedPhyAccessIsToldAndChangesNoOtherBit) {
+    const struct {
+        uint16_t device;
+        uint32_t mode, place;
+        uint16_t others, loopback;
+    } cases[] = {
+        {kLorvexV344, VEK_LOOPBACK_PHY, MachinePhyPlace(3, 0), 0x2040, 0x4000},
+        {kLorvexV345, VEK_LOOPBACK_PHY, MachinePhyPlace(30, 0xC47A), 0x1010, 0x803},
+        {kLorvexV345, VEK_LOOPBACK_EXTERNAL, MachinePhyPlace(1, 0xE400), 0x0022, 0x8000},
+    };
+    for (const auto& c : cases) {
+        for (uint32_t cycle = 1; cycle < 24; ++cycle) {
+            SCOPED_TRACE(testing::Message() << c.device << " " << c.mode << " " << cycle);
+            LORVEX_OPEN_BENCH bench(c.device);
+            ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+            uint16_t& phy = LorvexModelPhy(bench.Device).Registers[c.place];
+            phy = c.others;
+            for (const uint32_t mode : {c.mode, uint32_t{VEK_LOOPBACK_NONE}}) {
+                const uint16_t wanted = c.others | (mode == c.mode ? c.loopback : 0);
+                LorvexModelFailMdioCycle(bench.Device, cycle);
+                const VEK_STATUS status = SetLoopback(bench.Handle, mode);
+                LorvexModelFailMdioCycle(bench.Device, 0);
+                EXPECT_EQ(phy | c.loopback, c.others | c.loopback);
+                if (status == VEK_SUCCESS) {
+                    EXPECT_EQ(phy, wanted);
+                }
+                ASSERT_EQ(SetLoopback(bench.Handle, mode), VEK_SUCCESS);
+                EXPECT_EQ(phy, wanted);
+            }
+        }
     }
 }
 

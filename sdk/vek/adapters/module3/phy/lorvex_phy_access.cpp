@@ -101,10 +101,12 @@ uint16_t _VekLorvexPhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER re
     return status == VEK_SUCCESS ? value : 0;
 }
 
-void _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_t clear,
-                                 uint16_t set) {
-    (void)VekWritePhyRegister16Ex(handle, reg.Device, reg.Number,
-                                  (_VekLorvexPhyRegister(handle, reg) & ~clear) | set);
+VEK_STATUS _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg,
+                                       uint16_t clear, uint16_t set) {
+    uint16_t value = 0;
+    const VEK_STATUS status = VekReadPhyRegister16Ex(handle, reg.Device, reg.Number, &value);
+    if (status != VEK_SUCCESS) return status;
+    return VekWritePhyRegister16Ex(handle, reg.Device, reg.Number, (value & ~clear) | set);
 }
 
 VEK_STATUS _VekLorvexAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {

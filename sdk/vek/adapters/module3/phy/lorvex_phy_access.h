@@ -25,10 +25,11 @@ struct LORVEX_PHY_REGISTER {
     uint32_t Number;
 };
 
-// For sequences that go on after a failure: a read that fails counts as 0.
+// For reports: a read that fails counts as 0.
 uint16_t _VekLorvexPhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg);
-void _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_t clear,
-                                 uint16_t set);
+// A register that cannot be read is not written.
+VEK_STATUS _VekLorvexChangePhyRegister(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg,
+                                       uint16_t clear, uint16_t set);
 
 // An external PHY's EEPROM is guarded by the write ownership of the controller's NVM.
 VEK_STATUS _VekLorvexAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);

@@ -171,14 +171,12 @@ VEK_STATUS _VekLorvexSetupOffloadInDesc(VEK_ADAPTER_HANDLE handle, uint32_t queu
     VEK_STATUS status = SetupTransportOffload(handle, queue, data, context);
     if (IsOn(handle, VEK_CAPABILITY_LINKSEC) && handle->LinkSecActive != 0) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Enabling MacSec in Hw\n");
-        *needs_context = 0;
         status = SetupMacSecInDesc(handle, queue, data, context);
     } else if (IsOn(handle, VEK_CAPABILITY_IPSEC)) {
         VekDebugPrint(kTrace, "Setting up Ipsec offload in descriptor\n");
         status = _VekLorvexSetupIpSecInDesc(handle, queue, data, context);
     }
     if (IsOn(handle, VEK_CAPABILITY_TIME_SYNC)) {
-        *needs_context = 0;
         VekDebugPrint(kTrace, "Setting up Timesync offload in descriptor\n");
         status = _VekLorvexSetupTimeSyncInDesc(handle, queue, data, context);
     }
@@ -192,6 +190,8 @@ VEK_STATUS _VekLorvexSetupOffloadInDesc(VEK_ADAPTER_HANDLE handle, uint32_t queu
     if (Applies(handle, kAllChecksums, PACKET_FIRST_OUTER_KIND | PACKET_SECOND_OUTER_KIND)) {
         DescribeOuterHeaders(handle, data, context);
     }
+    // MACsec and time stamps alone have nothing to say in one.
+    *needs_context = (context->Word[2] & CONTEXT) == CONTEXT;
     return status;
 }
 

@@ -29,9 +29,12 @@ struct REGISTER_CHANGE {
     uint32_t Set;
 };
 
+constexpr uint32_t RX_COALESCING = 0x102C;  // of queue 0
+constexpr uint32_t RX_COALESCING_ENABLE = 1u << 0;
+
 constexpr REGISTER_CHANGE kCoalescing[] = {
     {0x0900, 0, 0x80},  // queue 0 has an interrupt vector
-    {0x102C, 0, 0x1},   // and coalesces
+    {RX_COALESCING, 0, RX_COALESCING_ENABLE},
     {0x1'2000, 0x2, 0x1},
     {LORVEX_FRAMING, 0, LORVEX_FRAMING_STRIP_CRC},
     {LORVEX_SRRCTL(0), 0, PutBits(0u, LORVEX_SRRCTL_DESCRIPTOR_TYPE, LORVEX_DESCRIPTORS_ADVANCED)},
@@ -57,6 +60,12 @@ struct OUTCOME {
 };
 
 void SwitchOn(VEK_ADAPTER_HANDLE handle, uint32_t added, uint32_t wanted, OUTCOME& outcome) {
+    if (added & kFiveTuple) {
+        outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
+        outcome.Add(VekResetAdapter(handle));
+        outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
+        added = wanted;  // the reset has switched off what was on
+    }
     if (added & VEK_CAPABILITY_TSO) outcome.Add(_VekLorvexEnableTso(handle));
     if (added & kTransmitChecksums) outcome.Add(_VekLorvexEnableTxCrc(handle));
     if (added & kReceiveChecksums) outcome.Add(VEK_SUCCESS);
@@ -67,11 +76,6 @@ void SwitchOn(VEK_ADAPTER_HANDLE handle, uint32_t added, uint32_t wanted, OUTCOM
         outcome.Add(wanted & VEK_CAPABILITY_LINKSEC
                         ? VEK_INITIALIZATION_FAILED
                         : _VekLorvexSetupIpSec(handle, kKeepConfiguration, 1));
-    }
-    if (added & kFiveTuple) {
-        outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
-        outcome.Add(VekResetAdapter(handle));
-        outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
     }
     if (added & VEK_CAPABILITY_BCN) outcome.Add(_VekLorvexEnableBcn(handle, 1));
     if (added & VEK_CAPABILITY_FCOE) outcome.Add(_VekLorvexEnableFcoeCrc(handle, 1));
@@ -125,7 +129,11 @@ VEK_STATUS _VekLorvexEnableFcoeCrc(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 }
 
 VEK_STATUS _VekLorvexEnableRsc(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    if (enable != 1 || handle->MacType < VEK_MAC_V129) return VEK_SUCCESS;
+    if (handle->MacType < VEK_MAC_V129) return VEK_SUCCESS;
+    if (enable != 1) {
+        (void)_VekLorvexChangeRegister(handle, RX_COALESCING, RX_COALESCING_ENABLE, 0);
+        return VEK_SUCCESS;
+    }
     (void)VekSetInterrupts(handle, 0);
     for (const REGISTER_CHANGE& change : kCoalescing) {
         (void)_VekLorvexChangeRegister(handle, change.Register, change.Clear, change.Set);

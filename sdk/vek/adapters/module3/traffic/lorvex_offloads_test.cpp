@@ -20,7 +20,7 @@ TEST(LorvexOffloads, EachChangeWritesWhatItNeedsAndNoMore) {
         {"FCoE", 0, 0x80'0000, VEK_SUCCESS, {{0x4240, 1}}},
         {"receive checksums", 0, 0x50, VEK_SUCCESS, {}},
         {"traffic classes", 0, 0x10'0000, VEK_SUCCESS, {}},
-        {"off, and another stays", 0x82'2005, 0x4, VEK_SUCCESS, {}},
+        {"off, and another stays", 0x80'2005, 0x4, VEK_SUCCESS, {}},
         {"one without a switch", 0, 0x40'0000, VEK_FEATURE_NOT_SUPPORTED, {}},
         {"IPsec beside MACsec", 0x4000, 0xC000, VEK_INITIALIZATION_FAILED, {}},
     };
@@ -47,6 +47,9 @@ TEST(LorvexOffloads, CoalescingMasksInterruptsFirst) {
         {0x1'2000, 0x11}, {0x4240, 2},  {0x2100, 0x200'0000}, {0x2F00, 2},   {0x5480, 0x110},
     };
     EXPECT_EQ(LoggedWrites(), expected);
+    MachineClearLog();
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
+    EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0x102C, 0}}));
 }
 
 TEST(LorvexOffloads, TheOtherSwitchesAreRunInBothDirections) {
@@ -68,10 +71,15 @@ TEST(LorvexOffloads, TheOtherSwitchesAreRunInBothDirections) {
     }
 }
 
-TEST(LorvexOffloads, FiveTupleFiltersAreSetUpOnBothSidesOfAReset) {
+TEST(LorvexOffloads, FiveTupleFiltersAreSetUpOnBothSidesOfAResetBeforeAllOthers) {
     const LORVEX_OPEN_BENCH bench;
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
     MachineClearLog();
-    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_FIVE_TUPLE), VEK_SUCCESS);
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_FIVE_TUPLE | VEK_CAPABILITY_RSS |
+                                                      VEK_CAPABILITY_LINKSEC),
+              VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x5818) & 1, 1u);
+    EXPECT_NE(ModelRegister(bench.Device, 0x8A04) & 3, 0u);
     const std::vector<uint64_t> order = LOG_VIEW().Writes().At({0x0, 0xE7FC}).Places();
     ASSERT_FALSE(order.empty());
     EXPECT_EQ(order.front(), 0xE7FCu);

@@ -13,6 +13,7 @@ struct lorvex_transmit_state {
     uint32_t free_count;   // as the last post found it
     uint32_t head_register;
     uint32_t tail_register;
+    uint32_t loaded;  // from the tail on, to be sent at once; all of them: again and again
     uint64_t head_writeback_physical;
     void* head_writeback;
     uint32_t descriptor_type;

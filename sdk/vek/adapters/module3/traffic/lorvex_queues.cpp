@@ -166,7 +166,7 @@ VEK_STATUS _VekLorvexResetTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_r
     if (ring == nullptr || ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     lorvex_transmit_state& state = ring->transmit;
     VekKernelMemset(ring->ring, 0, state.count * sizeof(LORVEX_DESCRIPTOR));
-    state.next_to_use = 0;
+    state.next_to_use = state.loaded = 0;
     state.free_count = state.count;
     for (uint32_t i = 0; i < state.count; ++i) {
         _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
@@ -292,8 +292,10 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
             VekLorvexAllocateReceiveResources(handle, LORVEX_DEFAULT_COUNT, 0, queue);
         if (status != VEK_SUCCESS) return status;
     }
+    // A stop disables the queues and leaves them their rings.
     if (!_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedRxRing(handle, queue),
-                                     LORVEX_RX_QUEUE(queue))) {
+                                     LORVEX_RX_QUEUE(queue)) ||
+        !VekIsQueueEnabled(handle, queue, 0)) {
         _VekLorvexSetupReceiveQueue(handle, queue);
     }
     return VEK_SUCCESS;

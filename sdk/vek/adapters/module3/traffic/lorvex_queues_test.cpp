@@ -80,7 +80,7 @@ TEST(LorvexQueues, EachSelectedTransmitQueueIsProgrammedOnce) {
               (REGISTER_WRITES{{0x4A80, 1}, {0x60A8, 0}, {0x60E8, 0}, {0x4A80, 0}}));
 }
 
-TEST(LorvexQueues, AReceiveQueueIsProgrammedAgainAfterAReset) {
+TEST(LorvexQueues, AReceiveQueueIsProgrammedAgainAfterAResetOrAStop) {
     const LORVEX_OPEN_BENCH bench;
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 9), VEK_SUCCESS);
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
@@ -88,6 +88,11 @@ TEST(LorvexQueues, AReceiveQueueIsProgrammedAgainAfterAReset) {
     EXPECT_EQ(ModelRegister(bench.Device, 0x1248), 0u);
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 9), VEK_SUCCESS);
     EXPECT_EQ(ModelRegister(bench.Device, 0x1248), 128u);
+    EXPECT_TRUE(VekIsQueueEnabled(bench.Handle, 9, 0));
+
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 9), VEK_SUCCESS);
     EXPECT_TRUE(VekIsQueueEnabled(bench.Handle, 9, 0));
 }
 

@@ -56,7 +56,7 @@ TEST(LorvexReceiveSetup, AnAddressSteersToItsPoolWhilePoolsAreOn) {
         int queue;
     } const cases[] = {
         {{kLorvexV128}, 11, 11, 11},
-        {{kLorvexV128, 0}, 11, 0, 0},
+        {{kLorvexV128, 0}, 11, 0, 11},
         {{kLorvexV129}, 70, uint64_t{1} << 6, 12},
         {{kLorvexV345}, 100, uint64_t{1} << 36, 72},
     };

@@ -258,9 +258,10 @@ uint32_t _VekLorvexGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle) {
 
 uint32_t _VekLorvexGetUsedIpSecSaCount(VEK_ADAPTER_HANDLE handle) {
     const uint32_t count = AssociationCount(handle);
-    for (uint32_t index = 0; index < count; ++index) {
-        const VEK_IPSEC_ASSOCIATION& association = handle->IpSec.Associations[index];
-        if (!HasKey(association) && association.Salt == 0) return index + 1;
+    uint32_t used = count;  // up to the last one that has not been removed
+    for (; used != 0; --used) {
+        const VEK_IPSEC_ASSOCIATION& association = handle->IpSec.Associations[used - 1];
+        if (HasKey(association) || association.Salt != 0) break;
     }
-    return count;
+    return std::min(used + 1, count);
 }

@@ -99,6 +99,9 @@ TEST(LorvexIpSec, AnAssociationReachesAllFourTables) {
     bench.Table[0] = Association(1, 1);
     bench.Table[1] = {{1, 2, 3, 4}, 5, {0x0A, 0x0B, 0x0C, 0x0D}, 0x1234, 2, 0, 0, 0, 1, {}};
     EXPECT_EQ(VekGetUsedIpSecSaCount(bench.Handle), 3u);
+    bench.Table[3] = Association(3, 3);  // behind one that was removed
+    EXPECT_EQ(VekGetUsedIpSecSaCount(bench.Handle), 5u);
+    bench.Table[3] = {};
     ASSERT_EQ(bench.SetUp(), VEK_SUCCESS);
     const auto entry = [&](TABLE table) { return LorvexModelIpSecEntry(bench.Device, table, 1); };
     EXPECT_EQ(entry(TABLE::TRANSMIT), (ENTRY{5, 1, 2, 3, 4}));

@@ -59,8 +59,8 @@ void DividePacketBuffers(VEK_ADAPTER_HANDLE handle, bool on, uint32_t arbiter) {
 }
 
 VEK_STATUS SelectQueues(VEK_ADAPTER_HANDLE handle, uint32_t transmit, uint32_t receive) {
-    (void)VekSetCurrentTxQueue(handle, transmit);
-    return VekSetCurrentRxQueue(handle, receive);
+    const VEK_STATUS status = VekSetCurrentTxQueue(handle, transmit);
+    return VekFirstFailure(status, VekSetCurrentRxQueue(handle, receive));
 }
 
 VEK_STATUS BuildClassQueues(VEK_ADAPTER_HANDLE handle, const FIRST_QUEUES& queues) {
@@ -68,7 +68,8 @@ VEK_STATUS BuildClassQueues(VEK_ADAPTER_HANDLE handle, const FIRST_QUEUES& queue
     (void)VekSetRxDescriptorType(handle, LORVEX_DESCRIPTORS_ADVANCED);
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < kClasses; ++i) {
-        status = SelectQueues(handle, queues.Transmit[i], queues.Receive[i]);
+        status =
+            VekFirstFailure(status, SelectQueues(handle, queues.Transmit[i], queues.Receive[i]));
     }
     return status;
 }
@@ -96,13 +97,16 @@ VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
 
 VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count) {
     *class_count = kClasses;
-    DividePacketBuffers(handle, enable == 1, RX_ARBITER);
-    if (enable != 1) {
+    const bool on = enable == 1;
+    DividePacketBuffers(handle, on, RX_ARBITER);
+    (void)_VekLorvexChangeRegister(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
+                                   on ? RX_EIGHT_CLASSES : 0);
+    (void)_VekLorvexChangeRegister(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES,
+                                   on ? TX_EIGHT_CLASSES : 0);
+    if (!on) {
         MapPriorities(handle, 0);
         return ReturnToFirstQueues(handle);
     }
-    (void)_VekLorvexChangeRegister(handle, RX_MULTIPLE_QUEUES, 0, RX_EIGHT_CLASSES);
-    (void)_VekLorvexChangeRegister(handle, TX_MULTIPLE_QUEUES, 0, TX_EIGHT_CLASSES);
     const VEK_STATUS status = BuildClassQueues(handle, kQueues);
     MapPriorities(handle, EACH_PRIORITY_ITS_OWN_CLASS);
     return status;

@@ -36,13 +36,15 @@ TEST(LorvexTrafficClasses, EachGetsItsQueuesAndTrafficGoesOnWithoutThem) {
          {0, 32, 64, 80, 96, 104, 112, 120},
          {0, 16, 32, 48, 64, 80, 96, 112},
          {{0xCC1C, 0x5000}, {0x5818, 2}, {0x8120, 0xD}, {0x3020, 0xFAC688}, {0xC800, 0xFAC688}},
-         {{0xCC1C, 0}, {0x2430, 0x40}, {0x3020, 0}, {0xC800, 0}}},
+         {{0xCC1C, 0}, {0x2430, 0x40}, {0x5818, 0}, {0x8120, 0}, {0x3020, 0}, {0xC800, 0}}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.device);
         LORVEX_OPEN_BENCH bench(c.device);
         StartTrafficInLoopback(bench.Handle, VEK_LOOPBACK_MAC);
         uint32_t classes = 0;
+        MachineFail(MACHINE_ALLOCATION, 1);
+        EXPECT_EQ(VekSetFifoSize(bench.Handle, 1, &classes), VEK_ALLOCATION_FAILED);
         ASSERT_EQ(VekSetFifoSize(bench.Handle, 1, &classes), VEK_SUCCESS);
         EXPECT_EQ(classes, 8u);
         EXPECT_EQ(EnabledQueues(bench.Handle, 1), c.transmit);

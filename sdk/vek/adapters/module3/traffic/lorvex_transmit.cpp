@@ -50,6 +50,11 @@ bool UsesHeadWriteback(VEK_ADAPTER_HANDLE handle) {
     return handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_WRITEBACK;
 }
 
+bool CountsByHead(VEK_ADAPTER_HANDLE handle) {
+    return UsesHeadWriteback(handle) ||
+           handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_AND_TAIL;
+}
+
 uint32_t ReadHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
     if (!UsesHeadWriteback(handle))
         return _VekReadMacRegister32Value(handle, ring.transmit.head_register);
@@ -65,6 +70,20 @@ uint32_t ReadTail(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
 void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail) {
     ring->transmit.next_to_use = tail;
     (void)VekWriteMacRegister32(handle, ring->transmit.tail_register, tail);
+}
+
+// The descriptors that the controller does not own, from the tail to its head. 0: a register has no
+// index. The head that it writes back would not do: only some methods have it.
+uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t tail) {
+    const uint32_t count = ring.transmit.count;
+    const uint32_t head = _VekReadMacRegister32Value(handle, ring.transmit.head_register);
+    if (tail >= count || head >= count) return 0;
+    return (tail < head ? 0 : count) + head - tail;
+}
+
+// A ring that was loaded whole stays so: what is posted in it takes the place of a loaded packet.
+void TakeLoaded(lorvex_transmit_state& state, uint32_t count) {
+    if (state.loaded < state.count) state.loaded -= std::min(state.loaded, count);
 }
 
 void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
@@ -417,6 +436,7 @@ VEK_STATUS _VekLorvexReadPacketBufferInfo(VEK_ADAPTER_HANDLE handle, const void*
     const uint64_t address = buffer.PhysicalAddress + offset;
     _VekLorvexWriteSlot(*ring, index, LoadedDescriptor(*ring, address, length),
                         _VekLorvexFormOf(handle));
+    ring->transmit.loaded = std::max(ring->transmit.loaded, index + 1);
     VekDebugPrint(
         VEK_TRACE_MEMORY,
         "Updating desc #%d Phyaddr  0x%016llX to Buffer #%d in offset #%d Phyadd 0x%016llX\n",
@@ -476,6 +496,7 @@ void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                     const LORVEX_DESCRIPTOR& descriptor) {
     lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
     _VekLorvexWriteSlot(*ring, ring->transmit.next_to_use, descriptor);
+    TakeLoaded(ring->transmit, 1);
     MoveTail(handle, ring, _VekLorvexNextIndex(ring->transmit.next_to_use, ring->transmit.count));
 }
 
@@ -488,6 +509,11 @@ VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring*
         return (_VekLorvexReadSlot(*ring, last, form).Word[3] & LORVEX_TX_DONE) != 0;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;
+    if (CountsByHead(handle)) {
+        // Without this buffer, the next count would not see those behind it.
+        uint32_t available = 0;
+        return _VekLorvexCountFreeDescriptors(handle, queue, form, &available);
+    }
     _VekLorvexReplaceBuffer(handle, queue, ring->transmit.buffer_indexes[last]);
     return VEK_SUCCESS;
 }
@@ -497,9 +523,8 @@ VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t qu
     const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
     uint32_t available = 0;
     if (ring != nullptr && ring->ring != nullptr) {
-        const bool by_head = UsesHeadWriteback(handle) ||
-                             handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_AND_TAIL;
-        available = (by_head ? CountByHead : CountByDescriptors)(handle, *ring, queue, form);
+        const auto count_free = CountsByHead(handle) ? CountByHead : CountByDescriptors;
+        available = count_free(handle, *ring, queue, form);
     }
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d TX resources available\n", available);
     if (count == nullptr) return VEK_INVALID_PARAMETER;
@@ -515,21 +540,27 @@ VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
     if (packet_length == 0 || packet_length > length || !FitsBuffer(handle, packet_length)) {
         return VEK_INVALID_PARAMETER;
     }
-    const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
+    lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
     if (ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     // Before the resources are judged: a dead controller may have left none.
     const uint32_t tail = ReadTail(handle, *ring);
-    if (tail >= ring->transmit.count) return VEK_HARDWARE_FAILURE;
+    const uint32_t open = OpenDescriptors(handle, *ring, tail);
+    if (open == 0) return VEK_HARDWARE_FAILURE;
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;
 
-    *count = *count == kWholeRing ? ring->transmit.count : std::min(*count, available);
+    const bool whole = *count == kWholeRing;
+    *count = whole ? open : std::min({*count, available, open});
     if (*count == 0) return VEK_SUCCESS;
     BATCH batch = {static_cast<const uint8_t*>(data), packet_length,
                    std::min(length / packet_length, *count), nullptr};
     batch.Buffers = VekAllocate<uint32_t>(batch.Packets, file);
     if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
     const VEK_STATUS status = CopyBatchToPool(handle, queue, form, &batch);
-    if (status == VEK_SUCCESS) FillRing(handle, *ring, queue, batch, tail, *count, form);
+    if (status == VEK_SUCCESS) {
+        FillRing(handle, *ring, queue, batch, tail, *count, form);
+        uint32_t& loaded = ring->transmit.loaded;
+        loaded = whole ? ring->transmit.count : std::max(loaded, *count);
+    }
     VekFreeMemory(batch.Buffers, file);
     return status;
 }
@@ -543,15 +574,17 @@ VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
         *count = 0;
         return VekFirstFailure(status, VEK_RESOURCE_UNAVAILABLE);
     }
-    const uint32_t size = ring->transmit.count;
-    *count = std::min(*count, size - 1);  // a tail that went all the way round would send nothing
-
     uint32_t index =
         ReadTailAgainIfInvalid(handle, *ring, form == LORVEX_FORM::PLAIN ? kTailRereads : 0);
-    if (index >= size) {
+    const uint32_t open = OpenDescriptors(handle, *ring, index);
+    if (open == 0) {
         *count = 0;
         return VEK_HARDWARE_FAILURE;
     }
+    // A tail that came to the head would send nothing, and lose what waits.
+    *count = std::min({*count, open - 1, ring->transmit.loaded});
+    TakeLoaded(ring->transmit, *count);
+    const uint32_t size = ring->transmit.count;
     for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, size)) {
         LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);
         descriptor.Word[3] &= ~LORVEX_TX_DONE;

@@ -127,6 +127,58 @@ TEST(LorvexTransmit, BuffersBehindContextDescriptorsReturn) {
     }
 }
 
+TEST(LorvexTransmit, AConfirmationReturnsTheBuffersOfTheFramesBeforeItToo) {
+    for (const uint32_t method : {1, 2, 4}) {
+        const LORVEX_LOOPBACK_BENCH bench({.Method = method});
+        for (uint32_t n = 0; n < 3; ++n)
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, TestFrame(60).data(), 60, 1, nullptr),
+                  VEK_SUCCESS);
+        FreeDescriptors(bench.Handle);
+        EXPECT_EQ(BuffersInUse(bench.Handle), 0u) << method;
+    }
+}
+
+TEST(LorvexTransmit, ABurstLeavesWaitingFramesAloneAndSendsOnlyWhatWasLoaded) {
+    for (const LORVEX_TRAFFIC& how :
+         {LORVEX_TRAFFIC{.DescriptorType = 1}, {.Method = 2}, {.Method = 4}, {kLorvexV128, 0}}) {
+        SCOPED_TRACE(how.Method);
+        const LORVEX_LOOPBACK_BENCH bench(how);
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        ExpectFramesTravel(handle, handle, {.Frames = 40});
+        uint32_t count = 0xFFFF'FFFF;
+        ASSERT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 0u);
+        EXPECT_TRUE(ReceiveTestFrame(handle).empty());
+
+        LorvexModelHoldTransmit(bench.Device, true);
+        LORVEX_DESCRIPTOR context = {{0, 0, 0x2020'0000, 0}};
+        ASSERT_EQ(VekTransmitDescriptor(handle, &context), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(handle, TestFrame(60)), VEK_SUCCESS);
+        count = 0xFFFF'FFFF;
+        const TEST_FRAME packet = TestFrame(70, 1);
+        ASSERT_EQ(VekTransmitPackets(handle, 0, packet.data(), 70, 70, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 29u);
+        for (const uint32_t wanted : {1u, 0xFFFF'FFFF}) {
+            count = wanted;
+            EXPECT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, 0u);
+        }
+        LorvexModelHoldTransmit(bench.Device, false);
+        EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(60));
+        for (uint32_t n = 0; n < 29; ++n) ASSERT_EQ(ReceiveTestFrame(handle), packet);
+
+        for (uint32_t round = 0; round < 5; ++round) {  // the loaded ring can be sent for ever
+            count = 0xFFFF'FFFF;
+            ASSERT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, 31u);
+            for (uint32_t n = 0; n < 29; ++n) ASSERT_FALSE(ReceiveTestFrame(handle).empty());
+            while (!ReceiveTestFrame(handle).empty()) {
+            }
+        }
+    }
+}
+
 TEST(LorvexTransmit, LoadedPacketsRepeatInTurnAndTheirBuffersReturn) {
     struct {
         uint32_t packets, wanted, loaded, sent, buffers;

@@ -67,8 +67,6 @@ constexpr uint32_t kConfigSettleMs = 5;
 constexpr uint32_t kMessagePolls = 1000;
 constexpr uint32_t kMessagePollUs = 5'000;
 
-uint32_t enabled_functions;
-
 void Change(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear, uint32_t set) {
     (void)_VekLorvexChangeRegister(handle, offset, clear, set);
 }
@@ -124,6 +122,8 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
 }
 
 void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    // Else the port would go on looking for its frames in pools.
+    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, 0);
     Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
     Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);
@@ -206,14 +206,13 @@ VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t co
     if (config == nullptr) return VEK_NOT_ENOUGH_SPACE;
     (void)VekReadPciExpressConfigBytes(handle->Location, 0, PCI_EXPRESS_CONFIG_BYTES, config);
     if (enable == 1) {
-        enabled_functions = std::min(count, kMostFunctions);
+        count = std::min(count, kMostFunctions);
         if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) == 0) {
-            CreateFunctions(handle, config, enabled_functions);
+            CreateFunctions(handle, config, count);
         }
-        SetUpSwitch(handle, enabled_functions);
+        SetUpSwitch(handle, count);
     } else {
         RemoveFunctions(handle, config);
-        enabled_functions = 0;
     }
     VekFreeMemory(config);
     return VEK_SUCCESS;
@@ -221,7 +220,9 @@ VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t co
 
 VEK_STATUS _VekLorvexGetVirtualDeviceInfo(VEK_ADAPTER_HANDLE handle, VEK_DEVICE_LOCATION* locations,
                                           uint32_t* count) {
-    const uint32_t listed = std::min(enabled_functions, kMostLocations);
+    uint32_t number = 0;
+    (void)VekReadPciExpressConfig32(handle->Location, IOV_NUMBER, &number);
+    const uint32_t listed = std::min(GetBits(number, IOV_NUMBER_OF_FUNCTIONS), kMostLocations);
     *count = locations != nullptr ? std::min(listed, *count) : listed;
     if (locations == nullptr) return VEK_NOT_ENOUGH_SPACE;
     for (uint32_t function = 0; function < *count; ++function) {

@@ -1,5 +1,6 @@
 #include "module3/virtual/lorvex_virtual_operations.h"
 
+#include <algorithm>
 #include <cstring>
 #include <iterator>
 
@@ -180,6 +181,10 @@ bool _VekLorvexVirtInitHardware(VEK_ADAPTER_HANDLE handle) {
                       "Initialization skipped because NIC is already initialized.\n");
         return true;
     }
+    // A reset of the port has cleared the registers that these follow.
+    _VekLorvexInterface(handle)->Statistics = {};
+    std::ranges::fill(handle->VirtualFunction.CounterWraps, 0);
+
     lorvex_hw* hw = _VekLorvexHw(handle);
     VekDebugPrint(VEK_TRACE_START, "Reading MAC Address from shared code\n");
     // The hardware code's start makes the permanent address the current one.

@@ -121,7 +121,8 @@ TEST(LorvexVirtual, EnablingSetsTheSwitchUpAndDisablingTakesItBack) {
     ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 3, 0), VEK_SUCCESS);
     EXPECT_EQ(
         switches(),
-        (REGISTER_WRITES{{0x11050, 0}, {0x898, 0x10}, {0x51B0, 0}, {0x8120, 9}, {0x11000, 0}}));
+        (REGISTER_WRITES{
+            {0x5818, 0}, {0x11050, 0}, {0x898, 0x10}, {0x51B0, 0}, {0x8120, 9}, {0x11000, 0}}));
     EXPECT_EQ(MachinePeekConfig(bench.Device, 0x168, 2), 0u);
     EXPECT_EQ(MachinePeekConfig(bench.Device, 0x170, 2), 0u);
     EXPECT_EQ(LocationsOf(bench.Handle).size(), 0u);
@@ -174,6 +175,29 @@ TEST(LorvexVirtual, FunctionsExchangeFramesWithThePortAndEachOther) {
         ModelSetRegister(bench.Device, 0x8300 + 4 * 19, 1);
         ASSERT_EQ(VekGetAdapterStatistics(high, &statistics, sizeof statistics), VEK_SUCCESS);
         EXPECT_EQ(statistics.Counters[61], 0x1'0000'0001u);
+    }
+}
+
+TEST(LorvexVirtual, CarryTrafficAgainWhenTheyAreEnabledAgain) {
+    VIRTUAL_BENCH bench;
+    const VEK_ADAPTER_HANDLE other_port = bench.OpenAnother("0:3:0.1", 0);
+    EXPECT_EQ(LocationsOf(other_port).size(), 0u);
+    for (int round = 0; round < 2; ++round) {
+        const VEK_ADAPTER_HANDLE function = bench.StartVirtual(1);
+        ExpectDelivered(bench.Handle, function, 3);
+        ExpectDelivered(function, bench.Handle);
+
+        ModelSetRegister(bench.Device, 0x8300 + 4, 0);  // as a reset of the port leaves it
+        ASSERT_EQ(VekResetAdapter(function), VEK_SUCCESS);
+        VEK_LORVEX_STATISTICS statistics;
+        ASSERT_EQ(VekGetAdapterStatistics(function, &statistics, sizeof statistics), VEK_SUCCESS);
+        EXPECT_EQ(statistics.Counters[81], 0u);
+
+        bench.ReleaseFunctions();
+        ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 20, 0), VEK_SUCCESS);
+        LorvexEnableUnits(bench.Handle);
+        ExpectDelivered(bench.Handle, bench.Handle);
+        ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 20, 1), VEK_SUCCESS);
     }
 }
 

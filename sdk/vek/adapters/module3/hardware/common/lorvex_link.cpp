@@ -102,6 +102,15 @@ lorvex_status lorvex_write_autoneg_control_generic(lorvex_hw* hw, uint32_t value
     return LORVEX_SUCCESS;
 }
 
+bool lorvex_keep_autoneg_control(lorvex_hw* hw, uint32_t control, uint32_t control2) {
+    lorvex_mac_info& mac = hw->mac;
+    if (mac.saved_autoneg_control_valid) return false;
+    mac.saved_autoneg_control = control;
+    mac.saved_autoneg_control2 = control2;
+    mac.saved_autoneg_control_valid = true;
+    return true;
+}
+
 lorvex_status lorvex_led_on_generic(lorvex_hw* hw, uint32_t index) {
     VekTraceEntry();
     return SetLedMode(hw, index, LORVEX_LED_MODE_ON);

@@ -13,6 +13,10 @@ bool lorvex_sfp_cage_check_needed(lorvex_hw* hw);
 // These take no lock.
 lorvex_status lorvex_read_autoneg_control_generic(lorvex_hw* hw, bool* locked, uint32_t* value);
 lorvex_status lorvex_write_autoneg_control_generic(lorvex_hw* hw, uint32_t value, bool locked);
+// The registers' first values say what the board can do, and later set-ups start from them: whoever
+// changes the registers keeps them first. `control2` is 0 on the V128. False: they were kept
+// before.
+bool lorvex_keep_autoneg_control(lorvex_hw* hw, uint32_t control, uint32_t control2);
 
 lorvex_status lorvex_led_on_generic(lorvex_hw* hw, uint32_t index);
 lorvex_status lorvex_led_off_generic(lorvex_hw* hw, uint32_t index);

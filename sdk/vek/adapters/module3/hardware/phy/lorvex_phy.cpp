@@ -113,9 +113,11 @@ lorvex_status PlayModuleScript(lorvex_hw* hw, uint16_t offset, const char* calle
     return LORVEX_FAIL_PHY;
 }
 
-bool HasLeftReset(lorvex_hw* hw, uint16_t* control) {
-    (void)hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, control);
-    return !(*control & XS_RESET);
+bool HasLeftReset(lorvex_hw* hw) {
+    uint16_t control = 0;
+    return hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, &control) ==
+               LORVEX_SUCCESS &&
+           !(control & XS_RESET);
 }
 
 }  // namespace
@@ -309,10 +311,10 @@ lorvex_status lorvex_reset_phy_generic(lorvex_hw* hw) {
     }
     if (lorvex_check_reset_blocked(hw)) return LORVEX_SUCCESS;
 
-    (void)hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, XS_RESET);
-    uint16_t control = 0;
-    if (!VekPoll(POLL_ORDER::PAUSE_THEN_READ, 30, 100'000,
-                 [&] { return HasLeftReset(hw, &control); })) {
+    const lorvex_status status =
+        hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, XS_RESET);
+    if (status != LORVEX_SUCCESS) return status;
+    if (!VekPoll(POLL_ORDER::PAUSE_THEN_READ, 30, 100'000, [&] { return HasLeftReset(hw); })) {
         return lorvex_fail(LORVEX_FAIL_RESET, "PHY reset polling failed to complete.\n");
     }
     VekDelayMicroseconds(2);
@@ -324,16 +326,18 @@ lorvex_status lorvex_reset_phy_nl(lorvex_hw* hw) {
     if (lorvex_check_reset_blocked(hw)) return LORVEX_SUCCESS;
 
     uint16_t control = 0;
-    (void)hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, &control);
-    (void)hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, control | XS_RESET);
-    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, 100, 10'000,
-                 [&] { return HasLeftReset(hw, &control); })) {
+    lorvex_status status = hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, &control);
+    if (status == LORVEX_SUCCESS) {
+        status = hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, control | XS_RESET);
+    }
+    if (status != LORVEX_SUCCESS) return status;
+    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, 100, 10'000, [&] { return HasLeftReset(hw); })) {
         return lorvex_fail(LORVEX_FAIL_PHY, "PHY reset did not complete.");
     }
 
     uint16_t list = 0;
     uint16_t script = 0;
-    const lorvex_status status = lorvex_get_sfp_init_sequence_offsets(hw, &list, &script);
+    status = lorvex_get_sfp_init_sequence_offsets(hw, &list, &script);
     if (status != LORVEX_SUCCESS) return status;
     uint16_t first_word = 0;
     (void)hw->eeprom.ops.read(hw, script, &first_word);

@@ -125,6 +125,16 @@ TEST(LorvexPhy, ResetSparesAHotPhyAndTheFirmwaresLink) {
                 3000, 20);
     EXPECT_EQ(port.TakeWrites(), reset);
 
+    port.Force(4, 0, 0, 0);
+    LorvexModelFailMdioCycle(port.Device, 2);
+    EXPECT_EQ(lorvex_reset_phy(port.Hw), LORVEX_FAIL_PHY);
+    ModelForceBits(port.Device, 0x425C, 1u << 30, 1u << 30);  // nothing answers any more
+    EXPECT_NE(lorvex_reset_phy(port.Hw), LORVEX_SUCCESS);
+    ModelForceBits(port.Device, 0x425C, 0, 0);
+    LorvexModelFailMdioCycle(port.Device, 3);  // an unread register counts as still in reset
+    EXPECT_EQ(MillisecondsOf([&] { EXPECT_EQ(lorvex_reset_phy(port.Hw), LORVEX_SUCCESS); }), 201u);
+    (void)port.TakeWrites();
+
     port.Veto();
     EXPECT_EQ(lorvex_reset_phy(port.Hw), LORVEX_SUCCESS);
     EXPECT_EQ(port.TakeWrites(), PHY_WRITES{});

@@ -5,6 +5,7 @@
 #include "module3/hardware/common/lorvex_data_path.h"
 #include "module3/hardware/common/lorvex_flow_control.h"
 #include "module3/hardware/common/lorvex_glue.h"
+#include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/common/lorvex_mac.h"
 #include "module3/hardware/common/lorvex_words.h"
 #include "module3/hardware/lorvex_generations.h"
@@ -88,10 +89,7 @@ void FinishReset(lorvex_hw* hw, lorvex_status* status,
     lorvex_clear_reg_bits(hw, ERROR_CONTROL, ERROR_CONTROL_CLEARED_AFTER_RESET);
 
     const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
-    if (!hw->mac.saved_autoneg_control_valid) {
-        hw->mac.saved_autoneg_control = control;
-        hw->mac.saved_autoneg_control_valid = true;
-    } else if (control != hw->mac.saved_autoneg_control) {
+    if (!lorvex_keep_autoneg_control(hw, control, 0) && control != hw->mac.saved_autoneg_control) {
         lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, hw->mac.saved_autoneg_control);
     }
     (void)hw->mac.ops.get_mac_addr(hw, hw->mac.perm_addr);

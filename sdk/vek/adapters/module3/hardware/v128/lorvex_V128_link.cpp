@@ -1,6 +1,7 @@
 #include "module3/hardware/v128/lorvex_V128_link.h"
 
 #include "module3/hardware/common/lorvex_glue.h"
+#include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/phy/lorvex_phy.h"
 #include "vek/pci_ids.h"
@@ -211,7 +212,10 @@ lorvex_status lorvex_setup_mac_link_V128(lorvex_hw* hw, uint32_t speeds, bool wa
     if (NegotiatesOnBackplane(control)) {
         uint32_t wanted = PutBits(control, ADVERTISE_10G, (speeds & LORVEX_SPEED_10G) != 0);
         wanted = PutBits(wanted, ADVERTISE_1G, (speeds & LORVEX_SPEED_1G) != 0);
-        if (wanted != control) lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, wanted);
+        if (wanted != control) {
+            lorvex_keep_autoneg_control(hw, control, 0);
+            lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, wanted);
+        }
     }
     return lorvex_start_mac_link_V128(hw, wait);
 }

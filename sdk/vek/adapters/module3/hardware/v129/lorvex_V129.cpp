@@ -80,6 +80,11 @@ bool HasCopperPhy(const lorvex_hw* hw) {
            hw->phy.type == LORVEX_PHY_OTHER_COPPER;
 }
 
+bool HasCage(lorvex_hw* hw) {
+    const uint32_t media = hw->mac.ops.get_media_type(hw);
+    return media == LORVEX_MEDIA_FIBER || media == LORVEX_MEDIA_FIBER_QSFP;
+}
+
 void WriteAndFlush(lorvex_hw* hw, uint32_t reg, uint32_t value) {
     lorvex_write_reg(hw, reg, value);
     lorvex_flush(hw);
@@ -113,12 +118,7 @@ lorvex_status SaveOrRestoreLinkMode(lorvex_hw* hw, uint32_t mode_in_use) {
     lorvex_mac_info& mac = hw->mac;
     const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
     const uint32_t control2 = lorvex_allow_link_V129(hw);
-    if (!mac.saved_autoneg_control_valid) {
-        mac.saved_autoneg_control = control;
-        mac.saved_autoneg_control2 = control2;
-        mac.saved_autoneg_control_valid = true;
-        return LORVEX_SUCCESS;
-    }
+    if (lorvex_keep_autoneg_control(hw, control, control2)) return LORVEX_SUCCESS;
 
     // Management traffic runs at the speed that was found to work.
     if (hw->phy.dual_speed_fiber && lorvex_fw_manageability_enabled(hw)) {
@@ -250,7 +250,10 @@ lorvex_status lorvex_init_phy_ops_V129(lorvex_hw* hw) {
 
 lorvex_status lorvex_identify_phy_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    lorvex_status status = lorvex_identify_phy_generic(hw);
+    // Where there was nothing behind a cage, there may be a module now.
+    lorvex_status status = hw->phy.type == LORVEX_PHY_NONE && HasCage(hw)
+                               ? LORVEX_FAIL_PHY_ADDRESS
+                               : lorvex_identify_phy_generic(hw);
     if (status != LORVEX_SUCCESS) {
         if (hw->mac.ops.get_media_type(hw) == LORVEX_MEDIA_COPPER) return status;
         status = lorvex_identify_module_generic(hw);

@@ -2,6 +2,7 @@
 
 #include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_host_interface.h"
+#include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/common/lorvex_multispeed_fiber.h"
 #include "module3/hardware/common/lorvex_words.h"
 #include "module3/hardware/lorvex_api.h"
@@ -240,6 +241,7 @@ lorvex_status lorvex_setup_mac_link_V129(lorvex_hw* hw, uint32_t speeds, bool wa
     }
     if (control == current) return LORVEX_SUCCESS;
 
+    lorvex_keep_autoneg_control(hw, current, PutBits(control2, LINK_STOPS, 0));
     status = hw->mac.ops.write_autoneg_control(hw, control, false);
     if (status != LORVEX_SUCCESS) return status;
     return LetLinkSettle(hw, wait && NegotiatesOnBackplane(current));

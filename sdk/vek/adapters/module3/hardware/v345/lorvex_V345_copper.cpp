@@ -128,12 +128,8 @@ lorvex_status SlowDownTo(lorvex_hw* hw, uint32_t speed) {
 
 lorvex_status SetLed(lorvex_hw* hw, uint32_t index, bool on) {
     if (index >= LED_COUNT) return LORVEX_FAIL_RANGE;
-    uint16_t value = 0;
-    if (lorvex_read_phy_reg(hw, FIRST_LED + index, LORVEX_MMD_VENDOR_1, &value) == LORVEX_SUCCESS) {
-        (void)lorvex_write_phy_reg(hw, FIRST_LED + index, LORVEX_MMD_VENDOR_1,
-                                   on ? value | LED_LIT : value & ~LED_LIT);
-    }
-    return LORVEX_SUCCESS;
+    return lorvex_update_phy_reg(hw, FIRST_LED + index, LORVEX_MMD_VENDOR_1, LED_LIT,
+                                 on ? LED_LIT : 0);
 }
 
 }  // namespace

@@ -129,7 +129,7 @@ TEST(LorvexExternalCopper, LightsTheLedsOfThePhy) {
     EXPECT_EQ(lorvex_led_on(ports.Hw, 3), -5);
     EXPECT_EQ(lorvex_led_on(ports.Hw, 2), 0);
     LorvexModelFailMdioCycle(ports.Device, 1);
-    EXPECT_EQ(lorvex_led_off(ports.Hw, 2), 0);
+    EXPECT_EQ(lorvex_led_off(ports.Hw, 2), LORVEX_FAIL_PHY);
     EXPECT_EQ(lorvex_led_off(ports.Hw, 2), 0);
     EXPECT_EQ(phy.Writes, (WRITES{{30, 0xC432, 0x111}, {30, 0xC432, 0x11}}));
 }

@@ -281,7 +281,7 @@ lorvex_status lorvex_set_vfta_vf(lorvex_hw* hw, uint32_t vlan, uint32_t pool, bo
     uint32_t message[] = {REQUEST_VLAN | uint32_t{on} << MESSAGE_ARGUMENT_SHIFT, vlan};
     const lorvex_status status = Exchange(hw, message);
     if (status != LORVEX_SUCCESS || (message[0] & MESSAGE_ACCEPTED)) return status;
-    return message[0] & MESSAGE_REFUSED ? LORVEX_FAIL_VLAN_REFUSED : LORVEX_SUCCESS;
+    return LORVEX_FAIL_VLAN_REFUSED;
 }
 
 lorvex_status lorvex_set_max_frame_vf(lorvex_hw* hw, uint16_t size) {

@@ -130,10 +130,12 @@ TEST(LorvexTransmit, BuffersBehindContextDescriptorsReturn) {
 TEST(LorvexTransmit, AConfirmationReturnsTheBuffersOfTheFramesBeforeItToo) {
     for (const uint32_t method : {1, 2, 4}) {
         const LORVEX_LOOPBACK_BENCH bench({.Method = method});
-        for (uint32_t n = 0; n < 3; ++n)
+        LorvexModelHoldTransmit(bench.Device, true);
+        for (uint32_t n = 0; n < 4; ++n)
             ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-        ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, TestFrame(60).data(), 60, 1, nullptr),
-                  VEK_SUCCESS);
+        LorvexModelHoldTransmit(bench.Device, false);
+        lorvex_queue_ring* ring = _VekLorvexTxRing(bench.Handle, 0);
+        ASSERT_EQ(_VekLorvexWaitForTransmitDone(bench.Handle, ring, 1, 0), VEK_SUCCESS);
         FreeDescriptors(bench.Handle);
         EXPECT_EQ(BuffersInUse(bench.Handle), 0u) << method;
     }

@@ -154,6 +154,11 @@ TEST(VirtualFunction, SendsItsRequestsAndTellsEachRefusal) {
         message.resize(c.message.size());
         EXPECT_EQ(message, c.message);
     }
+
+    VF_BENCH bench;
+    bench.Start();
+    LorvexModelSetNextAnswer(bench.Device, {0x1'0004, 100});  // neither granted nor refused
+    EXPECT_NE(lorvex_set_vfta(bench.Vf, 100, 1, true, true), LORVEX_SUCCESS);
 }
 
 TEST(VirtualFunction, SendsTheHashesOfThirtyMulticastAddressesAtMost) {

@@ -41,6 +41,17 @@ TEST(LorvexQueries, TheBoardNumberNeedsElevenBytes) {
     EXPECT_EQ(VekReadPbaNumber(bench.Handle, &number), VEK_EEPROM_READ_FAILED);
 }
 
+TEST(LorvexQueries, AVirtualFunctionHasNoBoardNumber) {
+    LORVEX_ADAPTER_BENCH bench(kLorvexV129, "",
+                               "adapter 0:4:0.0 lorvex port=0:3:0.0 vf=5 device=0x10ED\n");
+    const VEK_ADAPTER_HANDLE function = bench.OpenAnother("0:4:0.0", 0);
+    uint32_t number = 0;
+    char text[11] = {};
+    uint32_t length = 11;
+    EXPECT_EQ(VekReadPbaNumber(function, &number), VEK_EEPROM_READ_FAILED);
+    EXPECT_EQ(VekReadPbaString(function, text, &length), VEK_NOT_IMPLEMENTED);
+}
+
 TEST(LorvexQueries, ThePciExpressRecordHasItsFieldsReversed) {
     const auto bits = [](std::initializer_list<int> numbers) {
         uint64_t raw = 0;

@@ -75,6 +75,8 @@ VEK_STATUS DetectSerialEeprom(VEK_ADAPTER_HANDLE handle) {
     eeprom.word_size = WORDS_OF_WIDE_PART;
     _VekLorvexDetermineEepromType(handle);
     if (!handle->Eeprom.TypeProbed) {
+        // With the settings of the last trial, words would go to wrong places.
+        eeprom.type = LORVEX_EEPROM_UNKNOWN;
         return VekTraceFailure(VEK_EEPROM_IMAGE_BAD, TRACE_DETECTION, "Unable to detect EEPROM\n");
     }
 
@@ -256,6 +258,8 @@ bool _VekLorvexAreStoredSettingsWorkable(VEK_ADAPTER_HANDLE handle) {
     VEK_EEPROM_INFO& info = handle->Eeprom;
     if (handle->MacType > VEK_MAC_V344 && info.Kind == VEK_EEPROM_KIND_SHADOW_RAM) return true;
     lorvex_hw* hw = _VekLorvexHw(handle);
+    // One disturbed reading must not change the width.
+    if (TestChecksum(hw) == LORVEX_SUCCESS) return true;
     const lorvex_status status = TestChecksum(hw);
     if (status == LORVEX_SUCCESS) return true;
     // A part that the controller reports is read through the word register, whatever the width.

@@ -139,6 +139,53 @@ TEST(LorvexEepromAccess, DetectsAPartThatTheControllerDoesNotReport) {
     }
 }
 
+TEST(LorvexEepromAccess, DetectsTheLargestPart) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device, "words=32768");
+        const WORD_LIST before = bench.Words();
+        EXPECT_EQ(VekManuallyDetectEeprom(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(bench.Handle->Eeprom.WordCount, 32768u);
+        EXPECT_EQ(bench.Words(), before);
+    }
+}
+
+TEST(LorvexEepromAccess, OneDisturbedReadingLeadsNoWriteAstray) {
+    for (const uint16_t device : {kLorvexV129, kLorvexV344}) {
+        for (const uint32_t reading : {1, 5, 60, 195}) {
+            SCOPED_TRACE(testing::Message() << device << " reading " << reading);
+            LORVEX_STORAGE_BENCH bench(device);
+            WORD_LIST expected = bench.Words();
+            expected[0x31] = 0xBEEF;
+            MachineFail(MACHINE_READ, reading);
+            (void)VekWriteEeprom16(bench.Handle, 0x31, 0xBEEF);
+            EXPECT_TRUE(VekUpdateEepromChecksum(bench.Handle) != VEK_SUCCESS || bench.IsSealed());
+            EXPECT_TRUE(MachineFailed());
+            EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x31, 0xBEEF), VEK_SUCCESS);
+            EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            expected[0x3F] = bench.Word(0x3F);
+            EXPECT_EQ(bench.Words(), expected);
+        }
+    }
+}
+
+TEST(LorvexEepromAccess, TheOwnerOfTheFlashKeepsItOverItsWordAccesses) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345, kLorvexV345X, kLorvexV345A}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        uint16_t word = 0;
+        for (const uint8_t mode : {VEK_FLASH_OWNERSHIP_READ, VEK_FLASH_OWNERSHIP_WRITE}) {
+            ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, mode), VEK_SUCCESS);
+            EXPECT_EQ(VekReadEeprom16(bench.Handle, 0x31, &word), VEK_SUCCESS);
+            EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x31, word + 1), VEK_SUCCESS);
+            EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 1u);
+        }
+        EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
 TEST(LorvexEepromAccess, AFailedTrialLeavesTheWordAsItWas) {
     LORVEX_STORAGE_BENCH bench(kLorvexV129, "words=32768");
     _VekLorvexSetEepromMode(bench.Handle, 16);
@@ -160,9 +207,11 @@ TEST(LorvexEepromAccess, DetectionFailsWithoutAPartAndSparesAShadowRam) {
         ModelForceBits(bench.Device, EEC, EEC_PRESENT, 0);
         ASSERT_EQ(bench.Open(kStorageFlags), VEK_SUCCESS);
         EXPECT_EQ(VekManuallyDetectEeprom(bench.Handle), VEK_EEPROM_IMAGE_BAD);
-        const VEK_EEPROM_INFO& info = bench.Handle->Eeprom;
-        EXPECT_EQ(std::tuple(info.WordCount, info.AddressBits, info.TypeProbed),
-                  std::tuple(256u, 8, 0));
+        uint16_t word = 0;
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, 1, &word), VEK_EEPROM_INDEX_BAD);
+        ModelForceBits(bench.Device, EEC, 0, 0);  // the next access starts anew
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, 1, &word), VEK_SUCCESS);
+        EXPECT_EQ(bench.Handle->Eeprom.WordCount, LorvexModelNvmWords(bench.Device));
     }
     LORVEX_STORAGE_BENCH bench(kLorvexV344);
     bench.SetWords(0x7FF, {0x1234});

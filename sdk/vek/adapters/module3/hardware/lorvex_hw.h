@@ -88,6 +88,7 @@ struct lorvex_mac_info {
     uint8_t reset_flags;       // bit 0: another reset is needed
     bool fixed_link_platform;  // virtual functions and validation boards: 1 Gb/s, longer waits
     bool semaphore_bypass;     // the software semaphore is neither taken nor given back
+    uint32_t eeprom_holds;     // of LORVEX_RESOURCE_EEPROM, one inside the other
     uint32_t link_up_polls;    // of 100 ms each
 
     // What a reset finds.
@@ -161,6 +162,8 @@ struct lorvex_eeprom_info {
     uint16_t address_bits;
     uint16_t word_page_size;     // 0: not detected yet
     uint16_t lplu_control_word;  // as the last low-power link-up read it
+    uint32_t lines;              // the control register of the serial lines, as last known
+    bool lines_lost;             // an access to it has failed since the transfer began
 };
 
 struct lorvex_bus_info {

@@ -45,10 +45,20 @@ constexpr uint16_t kLargestPageWords = 128;
 
 // ---- The serial lines
 
-uint32_t ReadLines(lorvex_hw* hw) { return lorvex_read_reg(hw, hw->mac_regs->eec); }
+// What a failed read answers must not go back into the register, and is no data.
+uint32_t ReadLines(lorvex_hw* hw) {
+    lorvex_eeprom_info& eeprom = hw->eeprom;
+    if (!lorvex_try_read_reg(hw, hw->mac_regs->eec, &eeprom.lines)) eeprom.lines_lost = true;
+    return eeprom.lines;
+}
+
+void WriteLines(lorvex_hw* hw, uint32_t eec) {
+    hw->eeprom.lines = eec;
+    if (!lorvex_try_write_reg(hw, hw->mac_regs->eec, eec)) hw->eeprom.lines_lost = true;
+}
 
 void DriveLines(lorvex_hw* hw, uint32_t eec) {
-    lorvex_write_reg(hw, hw->mac_regs->eec, eec);
+    WriteLines(hw, eec);
     lorvex_flush(hw);
     VekDelayMicroseconds(kLineSettleUs);
 }
@@ -65,7 +75,7 @@ void lorvex_shift_out_eeprom_bits(lorvex_hw* hw, uint32_t value, uint32_t count)
         lorvex_raise_eeprom_clk(hw, &eec);
         lorvex_lower_eeprom_clk(hw, &eec);
     }
-    lorvex_write_reg(hw, hw->mac_regs->eec, eec & ~EEC_DATA_TO_PART);
+    WriteLines(hw, eec & ~EEC_DATA_TO_PART);
     lorvex_flush(hw);
 }
 
@@ -104,11 +114,11 @@ lorvex_status lorvex_acquire_eeprom(lorvex_hw* hw) {
     if (hw->mac.ops.acquire_swfw_sync(hw, LORVEX_RESOURCE_EEPROM) != LORVEX_SUCCESS) {
         return LORVEX_FAIL_SEMAPHORE;
     }
-    lorvex_set_reg_bits(hw, hw->mac_regs->eec, EEC_REQUEST);
+    WriteLines(hw, ReadLines(hw) | EEC_REQUEST);
     uint32_t eec = 0;
     if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kGrantPolls, kPollPauseUs,
                  [&] { return ((eec = ReadLines(hw)) & EEC_GRANT) != 0; })) {
-        lorvex_write_reg(hw, hw->mac_regs->eec, eec & ~EEC_REQUEST);
+        WriteLines(hw, eec & ~EEC_REQUEST);
         lorvex_trace("Could not acquire EEPROM grant");
         hw->mac.ops.release_swfw_sync(hw, LORVEX_RESOURCE_EEPROM);
         return LORVEX_FAIL_EEPROM;
@@ -121,7 +131,7 @@ void lorvex_release_eeprom(lorvex_hw* hw) {
     VekTraceEntry();
     const uint32_t eec = (ReadLines(hw) | EEC_DESELECT) & ~EEC_CLOCK;
     DriveLines(hw, eec);
-    lorvex_write_reg(hw, hw->mac_regs->eec, eec & ~EEC_REQUEST);
+    WriteLines(hw, eec & ~EEC_REQUEST);
     hw->mac.ops.release_swfw_sync(hw, LORVEX_RESOURCE_EEPROM);
     VekDelayMilliseconds(hw->eeprom.semaphore_delay);
 }
@@ -131,13 +141,20 @@ void lorvex_release_eeprom(lorvex_hw* hw) {
 // The part sends and takes the low byte of a word first.
 uint16_t SwapBytes(uint16_t word) { return word << 8 | word >> 8; }
 
-// After success the caller owes a lorvex_release_eeprom.
+// After success the caller owes an EndTransfer.
 lorvex_status BeginTransfer(lorvex_hw* hw) {
     lorvex_status status = lorvex_acquire_eeprom(hw);
     if (status != LORVEX_SUCCESS) return status;
+    hw->eeprom.lines_lost = false;
     status = lorvex_ready_eeprom(hw);
     if (status != LORVEX_SUCCESS) lorvex_release_eeprom(hw);
     return status;
+}
+
+// The release reads the lines once more, and so notices a device that went during the last word.
+lorvex_status EndTransfer(lorvex_hw* hw) {
+    lorvex_release_eeprom(hw);
+    return hw->eeprom.lines_lost ? LORVEX_FAIL_EEPROM : LORVEX_SUCCESS;
 }
 
 void SendCommand(lorvex_hw* hw, uint8_t command, uint32_t word) {
@@ -156,8 +173,7 @@ lorvex_status lorvex_read_eeprom_buffer_bit_bang(lorvex_hw* hw, uint32_t offset,
         SendCommand(hw, SPI_READ, offset + i);
         words[i] = SwapBytes(lorvex_shift_in_eeprom_bits(hw, 16));
     }
-    lorvex_release_eeprom(hw);
-    return LORVEX_SUCCESS;
+    return EndTransfer(hw);
 }
 
 lorvex_status lorvex_write_eeprom_buffer_bit_bang(lorvex_hw* hw, uint32_t offset, uint32_t count,
@@ -177,8 +193,7 @@ lorvex_status lorvex_write_eeprom_buffer_bit_bang(lorvex_hw* hw, uint32_t offset
         lorvex_standby_eeprom(hw);
         VekDelayMilliseconds(kPageWriteMs);
     }
-    lorvex_release_eeprom(hw);
-    return LORVEX_SUCCESS;
+    return EndTransfer(hw);
 }
 
 // Writes 0 to 127 in one command. It wraps in the page, so the first word ends up with the number
@@ -212,10 +227,19 @@ lorvex_status CheckRun(lorvex_hw* hw, uint32_t offset, uint32_t count) {
 
 // ---- The word registers
 
-lorvex_status lorvex_poll_eerd_eewr_done(lorvex_hw* hw, uint32_t reg) {
+// All ones is a device that has gone, or a blank word at the end of the register's reach.
+bool IsAllOnesReal(lorvex_hw* hw, uint32_t reg) {
+    uint32_t status = 0;
+    return lorvex_try_read_reg(hw, LORVEX_STATUS, &status) &&
+           lorvex_read_reg(hw, reg) == UINT32_MAX;
+}
+
+lorvex_status lorvex_poll_eerd_eewr_done(lorvex_hw* hw, uint32_t reg, uint32_t* answer) {
     VekTraceEntry();
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kWordPolls, kPollPauseUs,
-                [&] { return (lorvex_read_reg(hw, reg) & WORD_DONE) != 0; })) {
+    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kWordPolls, kPollPauseUs, [&] {
+            *answer = lorvex_read_reg(hw, reg);
+            return (*answer & WORD_DONE) != 0 && (*answer != UINT32_MAX || IsAllOnesReal(hw, reg));
+        })) {
         return LORVEX_SUCCESS;
     }
     return lorvex_fail(LORVEX_FAIL_EEPROM, "EEPROM read/write done polling timed out");
@@ -263,11 +287,12 @@ lorvex_status lorvex_init_eeprom_params_generic(lorvex_hw* hw) {
     VekTraceEntry();
     lorvex_eeprom_info& eeprom = hw->eeprom;
     if (eeprom.type != LORVEX_EEPROM_UNKNOWN) return LORVEX_SUCCESS;
-    eeprom.type = LORVEX_EEPROM_NONE;
     eeprom.semaphore_delay = kReleasePauseMs;
-    eeprom.word_page_size = 0;
+    eeprom.word_page_size = eeprom.word_size = 0;
 
-    const uint32_t eec = ReadLines(hw);
+    uint32_t eec = 0;
+    if (!lorvex_try_read_reg(hw, hw->mac_regs->eec, &eec)) return LORVEX_SUCCESS;  // asked again
+    eeprom.type = LORVEX_EEPROM_NONE;
     if (eec & LORVEX_EEC_PRESENT) {
         eeprom.type = LORVEX_EEPROM_SPI;
         // 65,536 words or more leave 0, and then every access fails.
@@ -336,12 +361,17 @@ lorvex_status lorvex_read_eerd_buffer_generic(lorvex_hw* hw, uint16_t offset, ui
     VekTraceEntry();
     const lorvex_status status = CheckStartOfRun(hw, offset, count);
     if (status != LORVEX_SUCCESS) return status;
+    if (hw->eeprom.type == LORVEX_EEPROM_SPI && offset + count > LORVEX_EERD_REACH) {
+        return lorvex_read_eeprom_buffer_bit_bang_generic(hw, offset, count, words);
+    }
     for (uint32_t i = 0; i < count; ++i) {
-        lorvex_write_reg(hw, EERD, (offset + i) << WORD_OFFSET_SHIFT | WORD_START);
-        if (lorvex_poll_eerd_eewr_done(hw, EERD) != LORVEX_SUCCESS) {
+        const uint32_t command = (offset + i) << WORD_OFFSET_SHIFT | WORD_START;
+        uint32_t answer = 0;
+        if (!lorvex_try_write_reg(hw, EERD, command) ||
+            lorvex_poll_eerd_eewr_done(hw, EERD, &answer) != LORVEX_SUCCESS) {
             return lorvex_fail(LORVEX_FAIL_EEPROM, "Eeprom read timed out");
         }
-        words[i] = GetBits(lorvex_read_reg(hw, EERD), WORD_DATA);
+        words[i] = GetBits(answer, WORD_DATA);
     }
     return LORVEX_SUCCESS;
 }
@@ -356,14 +386,15 @@ lorvex_status lorvex_write_eewr_buffer_generic(lorvex_hw* hw, uint16_t offset, u
     VekTraceEntry();
     lorvex_status status = CheckStartOfRun(hw, offset, count);
     if (status != LORVEX_SUCCESS) return status;
-    for (uint32_t i = 0; i < count; ++i) {
-        status = lorvex_poll_eerd_eewr_done(hw, EEWR);
+    for (uint32_t i = 0; i < count && status == LORVEX_SUCCESS; ++i) {
+        const uint32_t command =
+            PutBits(0u, WORD_DATA, words[i]) | (offset + i) << WORD_OFFSET_SHIFT | WORD_START;
+        uint32_t answer = 0;
+        status = lorvex_poll_eerd_eewr_done(hw, EEWR, &answer);
         if (status != LORVEX_SUCCESS) break;
-        lorvex_write_reg(
-            hw, EEWR,
-            PutBits(0u, WORD_DATA, words[i]) | (offset + i) << WORD_OFFSET_SHIFT | WORD_START);
-        status = lorvex_poll_eerd_eewr_done(hw, EEWR);
-        if (status != LORVEX_SUCCESS) break;
+        status = lorvex_try_write_reg(hw, EEWR, command)
+                     ? lorvex_poll_eerd_eewr_done(hw, EEWR, &answer)
+                     : LORVEX_FAIL_EEPROM;
     }
     return lorvex_fail(status, "Eeprom write EEWR timed out");
 }

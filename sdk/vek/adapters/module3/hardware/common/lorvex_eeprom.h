@@ -13,6 +13,7 @@ constexpr uint32_t LORVEX_EEPROM_NONE = 3;
 
 constexpr uint16_t LORVEX_EEPROM_CHECKSUM_WORD = 0x3F;
 constexpr uint16_t LORVEX_EEPROM_SUM = 0xBABA;
+constexpr uint32_t LORVEX_EERD_REACH = 0x4000;  // words that the word registers can address
 
 lorvex_status lorvex_init_eeprom_params_generic(lorvex_hw* hw);
 
@@ -27,7 +28,8 @@ lorvex_status lorvex_write_eeprom_generic(lorvex_hw* hw, uint16_t offset, uint16
 lorvex_status lorvex_write_eeprom_buffer_bit_bang_generic(lorvex_hw* hw, uint16_t offset,
                                                           uint16_t count, const uint16_t* words);
 
-// ---- Word registers. These take no lock, and test only the first offset against the size.
+// ---- Word registers. These take no lock, and test only the first offset against the size. Words
+// of a serial part beyond their reach are read by its lines.
 
 lorvex_status lorvex_read_eerd_generic(lorvex_hw* hw, uint16_t offset, uint16_t* value);
 lorvex_status lorvex_read_eerd_buffer_generic(lorvex_hw* hw, uint16_t offset, uint16_t count,

@@ -22,6 +22,18 @@ void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
     (void)VekWriteMacRegister32(hw->adapter, reg, value);
 }
 
+bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value) {
+    uint32_t found = UINT32_MAX;
+    if (VekReadMacRegister32(hw->adapter, reg, &found) != VEK_SUCCESS) return false;
+    if (found == UINT32_MAX) return false;
+    *value = found;
+    return true;
+}
+
+bool lorvex_try_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
+    return VekWriteMacRegister32(hw->adapter, reg, value) == VEK_SUCCESS;
+}
+
 void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
     lorvex_write_reg(hw, reg, lorvex_read_reg(hw, reg) | bits);
 }

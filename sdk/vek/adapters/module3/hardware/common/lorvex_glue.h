@@ -19,6 +19,10 @@ lorvex_status lorvex_fail(lorvex_status status, const char* text,
 
 uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg);
 void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
+// These two tell. The first is for a register that is never all ones: a device that has gone fails
+// it, too. *value changes only after a success.
+bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value);
+bool lorvex_try_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
 // One read and one write each.
 void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
 void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "module3/hardware/common/lorvex_glue.h"
+#include "module3/hardware/lorvex_api.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ constexpr uint32_t kNumberTextSize = sizeof "123456-078";
 
 lorvex_status ReadWord(lorvex_hw* hw, uint16_t offset, uint16_t* word,
                        const char* function = __builtin_FUNCTION()) {
-    return lorvex_fail(hw->eeprom.ops.read(hw, offset, word), "NVM Read Error", function);
+    return lorvex_fail(lorvex_read_eeprom(hw, offset, word), "NVM Read Error", function);
 }
 
 bool IsValidLength(uint16_t length) { return length != 0 && length != 0xFFFF; }
@@ -27,7 +28,7 @@ bool HasBlock(uint32_t image_size, uint32_t pointer, uint32_t length) {
 
 lorvex_status ReadPbaWords(lorvex_hw* hw, const uint16_t* image, uint32_t image_size,
                            uint16_t* words) {
-    if (image == nullptr) return hw->eeprom.ops.read_buffer(hw, PBA_WORD, PBA_WORD_COUNT, words);
+    if (image == nullptr) return lorvex_read_eeprom_buffer(hw, PBA_WORD, PBA_WORD_COUNT, words);
     if (!HasPbaWords(image_size)) return LORVEX_FAIL_RANGE;
     std::copy_n(image + PBA_WORD, PBA_WORD_COUNT, words);
     return LORVEX_SUCCESS;
@@ -35,7 +36,7 @@ lorvex_status ReadPbaWords(lorvex_hw* hw, const uint16_t* image, uint32_t image_
 
 // Not every generation's write tests the end of a run, and one past the end may land on word 0.
 lorvex_status CheckBlockOfEeprom(lorvex_hw* hw, uint32_t pointer, uint32_t length) {
-    (void)hw->eeprom.ops.init_params(hw);
+    (void)lorvex_init_eeprom_params(hw);
     if (length == 0) return LORVEX_FAIL_ARGUMENT;
     return pointer + length > hw->eeprom.word_size ? LORVEX_FAIL_EEPROM : LORVEX_SUCCESS;
 }
@@ -109,7 +110,7 @@ lorvex_status lorvex_get_pba_block_size(lorvex_hw* hw, const uint16_t* image, ui
     uint16_t length = 0;
     if (words[0] == PBA_IS_TEXT) {
         if (image == nullptr) {
-            status = hw->eeprom.ops.read(hw, words[1], &length);
+            status = lorvex_read_eeprom(hw, words[1], &length);
             if (status != LORVEX_SUCCESS) return status;
         } else {
             if (words[1] >= image_size) return LORVEX_FAIL_RANGE;
@@ -134,7 +135,7 @@ lorvex_status lorvex_read_pba_raw(lorvex_hw* hw, const uint16_t* image, uint32_t
     if (status != LORVEX_SUCCESS) return status;
     if (length > max_block_size) return LORVEX_FAIL_RANGE;
     const uint16_t pointer = pba->word[1];
-    if (image == nullptr) return hw->eeprom.ops.read_buffer(hw, pointer, length, pba->pba_block);
+    if (image == nullptr) return lorvex_read_eeprom_buffer(hw, pointer, length, pba->pba_block);
     if (!HasBlock(image_size, pointer, length)) return LORVEX_FAIL_RANGE;
     std::copy_n(image + pointer, length, pba->pba_block);
     return LORVEX_SUCCESS;
@@ -152,9 +153,9 @@ lorvex_status lorvex_write_pba_raw(lorvex_hw* hw, uint16_t* image, uint32_t imag
     if (image == nullptr) {
         lorvex_status status = is_text ? CheckBlockOfEeprom(hw, pointer, length) : LORVEX_SUCCESS;
         if (status != LORVEX_SUCCESS) return status;
-        status = hw->eeprom.ops.write_buffer(hw, PBA_WORD, PBA_WORD_COUNT, pba->word);
+        status = lorvex_write_eeprom_buffer(hw, PBA_WORD, PBA_WORD_COUNT, pba->word);
         if (status != LORVEX_SUCCESS || !is_text) return status;
-        return hw->eeprom.ops.write_buffer(hw, pointer, length, pba->pba_block);
+        return lorvex_write_eeprom_buffer(hw, pointer, length, pba->pba_block);
     }
     if (!HasPbaWords(image_size)) return LORVEX_FAIL_RANGE;
     if (is_text && !HasBlock(image_size, pointer, length)) return LORVEX_FAIL_RANGE;

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr uint32_t WORDS_IN_REACH_OF_EERD = 0x4000;
-
 constexpr uint32_t FIRMWARE_POINTER = 0xF;
 constexpr uint32_t LINK_MANAGER_POINTER = 2;  // these two in the firmware's section
 constexpr uint32_t PATCH_POINTER = 4;
@@ -41,7 +39,7 @@ constexpr lorvex_protected_block kProtectedBlocks[] = {
 // clang-format on
 
 bool IsInReachOfEerd(const lorvex_hw* hw, uint32_t offset, uint32_t count) {
-    return hw->eeprom.type == LORVEX_EEPROM_SPI && offset + count <= WORDS_IN_REACH_OF_EERD;
+    return hw->eeprom.type == LORVEX_EEPROM_SPI && offset + count <= LORVEX_EERD_REACH;
 }
 
 struct FIRMWARE_WORD {

@@ -88,11 +88,13 @@ lorvex_status AwaitCommit(lorvex_hw* hw, const char* function = __builtin_FUNCTI
 
 void lorvex_measure_shadow_ram(lorvex_hw* hw, const char* function) {
     lorvex_eeprom_info& eeprom = hw->eeprom;
-    if (eeprom.type != LORVEX_EEPROM_UNKNOWN) return;
+    uint32_t eec = 0;
+    if (eeprom.type != LORVEX_EEPROM_UNKNOWN || !lorvex_try_read_reg(hw, hw->mac_regs->eec, &eec)) {
+        return;  // after a failed read the next access asks again
+    }
     eeprom.semaphore_delay = 10;
     eeprom.type = LORVEX_EEPROM_FLASH;
-    const uint32_t size_code = GetBits(lorvex_read_reg(hw, hw->mac_regs->eec), LORVEX_EEC_SIZE);
-    eeprom.word_size = static_cast<uint16_t>(64u << size_code);
+    eeprom.word_size = static_cast<uint16_t>(64u << GetBits(eec, LORVEX_EEC_SIZE));
     VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: Eeprom params: type = %d, size = %d\n", function,
                   eeprom.type, eeprom.word_size);
 }
@@ -164,20 +166,30 @@ lorvex_status lorvex_update_flash_V344(lorvex_hw* hw) {
     lorvex_status status = lorvex_poll_flash_update_done_V344(hw);
     if (status != LORVEX_SUCCESS) return lorvex_fail(status, "Flash update time out");
     const uint32_t eec = hw->mac_regs->eec;
-    lorvex_set_reg_bits(hw, eec, EEC_START_UPDATE);
+    uint32_t control = 0;
+    if (!lorvex_try_read_reg(hw, eec, &control) ||
+        !lorvex_try_write_reg(hw, eec, control | EEC_START_UPDATE)) {
+        return LORVEX_FAIL_EEPROM;
+    }
     status = AwaitCommit(hw);
     if (hw->mac.type != lorvex_mac_V344 || hw->revision_id != 0) return status;
 
     // The first silicon must not be left on its second sector.
-    const uint32_t control = lorvex_read_reg(hw, eec);
-    if (control & EEC_SECOND_SECTOR) lorvex_write_reg(hw, eec, control | EEC_START_UPDATE);
+    if (!lorvex_try_read_reg(hw, eec, &control)) return LORVEX_FAIL_EEPROM;
+    if ((control & EEC_SECOND_SECTOR) != 0 &&
+        !lorvex_try_write_reg(hw, eec, control | EEC_START_UPDATE)) {
+        return LORVEX_FAIL_EEPROM;
+    }
     return AwaitCommit(hw);
 }
 
 lorvex_status lorvex_poll_flash_update_done_V344(lorvex_hw* hw) {
     VekTraceEntry();
     for (uint32_t i = 0; i < 20'000; i++) {
-        if (lorvex_read_reg(hw, hw->mac_regs->eec) & EEC_UPDATE_DONE) return LORVEX_SUCCESS;
+        uint32_t eec = 0;
+        if (lorvex_try_read_reg(hw, hw->mac_regs->eec, &eec) && (eec & EEC_UPDATE_DONE) != 0) {
+            return LORVEX_SUCCESS;
+        }
         VekDelayMilliseconds(hw->mac.fixed_link_platform ? 150 : 5);
     }
     return lorvex_fail(LORVEX_FAIL_EEPROM, "Flash update status polling timed out");

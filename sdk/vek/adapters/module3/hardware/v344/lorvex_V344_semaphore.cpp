@@ -44,6 +44,23 @@ lorvex_status DealWithStuckOwner(lorvex_hw* hw, uint32_t software) {
     return LORVEX_FAIL_SEMAPHORE;
 }
 
+lorvex_status Acquire(lorvex_hw* hw, uint32_t software) {
+    const uint32_t reg = hw->mac_regs->firmware_sync;
+    for (uint32_t i = 0; i < kTries; i++) {
+        if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
+        const uint32_t owners = lorvex_read_reg(hw, reg);
+        const bool free = (owners & (software | RivalBits(software))) == 0;
+        if (free) lorvex_write_reg(hw, reg, owners | software);
+        lorvex_release_swfw_sync_semaphore(hw);
+        if (free) return LORVEX_SUCCESS;
+        VekDelayMilliseconds(kPauseMs);
+    }
+    if (software == LORVEX_RESOURCE_HOST_INTERFACE) {
+        return lorvex_fail(LORVEX_FAIL_SEMAPHORE, "Failed to get SW only semaphore");
+    }
+    return DealWithStuckOwner(hw, software);
+}
+
 }  // namespace
 
 lorvex_status lorvex_get_swfw_sync_semaphore(lorvex_hw* hw) {
@@ -74,27 +91,22 @@ void lorvex_init_swfw_sync_V344(lorvex_hw* hw) {
     lorvex_release_swfw_sync_semaphore(hw);
 }
 
+// Who owns the flash has the EEPROM's resource already; its own word accesses would wait for it.
 lorvex_status lorvex_acquire_swfw_sync_V344(lorvex_hw* hw, uint32_t resources) {
     VekTraceEntry();
-    const uint32_t reg = hw->mac_regs->firmware_sync;
-    const uint32_t software = resources & SYNC_SOFTWARE;
-    for (uint32_t i = 0; i < kTries; i++) {
-        if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
-        const uint32_t owners = lorvex_read_reg(hw, reg);
-        const bool free = (owners & (software | RivalBits(software))) == 0;
-        if (free) lorvex_write_reg(hw, reg, owners | software);
-        lorvex_release_swfw_sync_semaphore(hw);
-        if (free) return LORVEX_SUCCESS;
-        VekDelayMilliseconds(kPauseMs);
-    }
-    if (software == LORVEX_RESOURCE_HOST_INTERFACE) {
-        return lorvex_fail(LORVEX_FAIL_SEMAPHORE, "Failed to get SW only semaphore");
-    }
-    return DealWithStuckOwner(hw, software);
+    const bool held = resources == LORVEX_RESOURCE_EEPROM && hw->mac.eeprom_holds != 0;
+    const lorvex_status status = held ? LORVEX_SUCCESS : Acquire(hw, resources & SYNC_SOFTWARE);
+    if (status == LORVEX_SUCCESS && (resources & LORVEX_RESOURCE_EEPROM)) hw->mac.eeprom_holds++;
+    return status;
 }
 
 void lorvex_release_swfw_sync_V344(lorvex_hw* hw, uint32_t resources) {
     VekTraceEntry();
+    if (resources == LORVEX_RESOURCE_EEPROM && hw->mac.eeprom_holds > 1) {
+        hw->mac.eeprom_holds--;
+        return;
+    }
+    if (resources & LORVEX_RESOURCE_EEPROM) hw->mac.eeprom_holds = 0;
     // Also without the locks: bits that stay set would shut everybody out.
     (void)lorvex_get_swfw_sync_semaphore(hw);
     lorvex_clear_reg_bits(hw, hw->mac_regs->firmware_sync, resources & SYNC_SOFTWARE);

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+#include "machine/model.h"
 #include "module3/hardware/v344/lorvex_V344_eeprom.h"
 #include "module3/hardware/v344/lorvex_port_fixture.h"
 
@@ -101,6 +102,8 @@ TEST(LorvexShadowRam, CommitsOnceMoreOnTheFirstV344Silicon) {
         EXPECT_EQ(lorvex_update_flash_V344(ports.Hw), 0);
         EXPECT_EQ(ModelRegister(ports.Device, 0x10010) >> 25 & 3, first_silicon ? 2u : 3u);
         EXPECT_EQ(LoggedWritesTo(0x10010).size(), first_silicon ? 2u : 1u);
+        MachineSetPower(ports.Device, false);
+        EXPECT_EQ(lorvex_update_flash_V344(ports.Hw), LORVEX_FAIL_EEPROM);
     }
 }
 

@@ -57,19 +57,14 @@ VEK_STATUS Open(const VEK_DEVICE_LOCATION& location, const VEK_DEVICE* device,
     _VekQeltFillFunctionTable(adapter, flags);  // the hardware code needs the register slots
     FillRecord(adapter, location);
     qelt_hw* hw = _VekQeltHw(adapter);
-    qelt_status result = qelt_init_hw(hw);
-    if (result == QELT_UNSUPPORTED_DEVICE) {
+    // After any other failure the adapter is still of use. Until the shadow RAM's size is known it
+    // is 0, and every write is refused.
+    if (qelt_init_hw(hw) == QELT_UNSUPPORTED_DEVICE) {
         return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "Device not supported by SharedCode.\n");
     }
-    // With a blank NVM the adapter is still of use; without size and mode, writes would go astray.
     uint32_t debug = 0;
-    if (result == QELT_SUCCESS || result == QELT_NVM_BLANK) {
-        result = qelt_read_confirmed(hw, QELT_FLASH_DEBUG, &debug);
-    }
-    if (result != QELT_SUCCESS) {
-        return Traced(VEK_ADAPTER_INITIALIZATION_FAILED, "ERROR: Failed to start SharedCode.\n");
-    }
-    hw->flash_debug_mode = GetBits(debug, QELT_FLASH_DEBUG_ON) != 0;
+    hw->flash_debug_mode = qelt_read_confirmed(hw, QELT_FLASH_DEBUG, &debug) == QELT_SUCCESS &&
+                           GetBits(debug, QELT_FLASH_DEBUG_ON) != 0;
     _VekQeltFillFunctionTable(adapter, flags);  // now the flash access mode is known
 
     if (flags & VEK_INIT_FLASH) {
@@ -169,6 +164,5 @@ VEK_STATUS _VekQeltReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset,
 VEK_STATUS _VekQeltWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
     void* address = RegisterAddress(handle, offset);
     if (address == nullptr) return VEK_INVALID_MAC_REGISTER;
-    VekWriteMappedRegister32(address, value);
-    return VEK_SUCCESS;
+    return VekWriteMappedRegister32(address, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }

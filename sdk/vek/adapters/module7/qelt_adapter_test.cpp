@@ -82,7 +82,9 @@ TEST(QeltOpening, FillsTheTableByFlagsAndMode) {
         EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), c.mode);
         EXPECT_EQ(ModelRegister(bench.Device, 0x80200) != 0, c.queue);
         EXPECT_EQ(table.SendAdminQCommand != nullptr, c.queue);
-        EXPECT_EQ(table.ReadEeprom16 != nullptr, c.shadow_ram);
+        uint16_t word = 0;
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, 0x15, &word) == VEK_SUCCESS,
+                  c.shadow_ram && c.mode != 4);
         EXPECT_EQ(table.EraseFlashImage != nullptr, c.spi);
         EXPECT_EQ(table.UpdateFlashModule != nullptr, c.modules);
     }
@@ -134,7 +136,8 @@ TEST(QeltOpening, NoLostAccessChangesSizeOrModeOrForeignMemory) {
             const VEK_STATUS status = bench.Open();
             step.Disarm();
             if (status == VEK_SUCCESS) {
-                EXPECT_EQ(bench.Hw()->nvm.shadow_ram_words, QELT_MODEL_SHADOW_RAM_WORDS);
+                const uint32_t words = bench.Hw()->nvm.shadow_ram_words;
+                EXPECT_TRUE(words == 0 || words == QELT_MODEL_SHADOW_RAM_WORDS) << words;
                 EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), 0u);
                 const VEK_FLASH_INFO& flash = bench.Handle->Flash;
                 EXPECT_TRUE(flash.FlashWindow == nullptr || flash.FlashSize == 0x10'0000);
@@ -142,6 +145,27 @@ TEST(QeltOpening, NoLostAccessChangesSizeOrModeOrForeignMemory) {
             }
             EXPECT_EQ(MachineStrayAccesses(), 0u);
         });
+    }
+}
+
+TEST(QeltOpening, WithoutSizeOrModeNothingIsWritten) {
+    for (const uint32_t unreadable : {0xB6100, 0xB6108, 0x73254}) {
+        SCOPED_TRACE(unreadable);
+        QELT_BENCH bench("flash=1");
+        const BYTE_LIST before = bench.Flash(0, 0x10'0000);
+        ModelForceBits(bench.Device, unreadable, ~0u, ~0u);
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        ModelForceBits(bench.Device, unreadable, 0, 0);
+        uint16_t words[2] = {};
+        BYTE_LIST bytes(0x4'0000);
+        EXPECT_NE(VekWriteFlashImage(bench.Handle, bytes.data(), 4, nullptr), VEK_SUCCESS);
+        if (unreadable != 0x73254) {
+            EXPECT_NE(VekWriteEeprom16(bench.Handle, 7, 0), VEK_SUCCESS);
+            EXPECT_NE(VekWriteEepromImage(bench.Handle, words, 2, 1, nullptr), VEK_SUCCESS);
+            EXPECT_NE(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            EXPECT_NE(VekUpdateFlashModule(bench.Handle, 7, bytes.data(), 2), VEK_SUCCESS);
+        }
+        EXPECT_TRUE(bench.Flash(0, 0x10'0000) == before);
     }
 }
 
@@ -167,9 +191,10 @@ TEST(QeltOwnership, ARefusalEndsEveryWriteBeforeItsFirstAccess) {
     MachineClearLog();
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, 7, 0), VEK_FLASH_BUSY);
     EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_FLASH_BUSY);
-    EXPECT_EQ(VekWriteEepromImage(bench.Handle, words, 2, 0, nullptr), VEK_FLASH_WRITE_FAILED);
     EXPECT_EQ(VekWriteFlashImage(bench.Handle, bytes, 4, nullptr), VEK_FLASH_BUSY);
     EXPECT_TRUE(LoggedWrites().empty());
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, words, 2, 1, nullptr), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(bench.NvmCommands(0x0703), "");
     EXPECT_FALSE(bench.OwnsFlash());
 }
 

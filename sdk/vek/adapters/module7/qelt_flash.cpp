@@ -2,10 +2,8 @@
 
 #include <cstring>
 
-#include "module7/hardware/qelt_nvm.h"
 #include "module7/hardware/qelt_osdep.h"
 #include "module7/hardware/qelt_registers.h"
-#include "module7/qelt_adapter.h"
 #include "module7/qelt_spi_flash.h"
 
 namespace {

@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+#include "module7/hardware/qelt_nvm.h"
+#include "module7/qelt_adapter.h"
 #include "storage/flash_transfer.h"
 
 constexpr uint32_t QELT_FLASH_MODE_FIRMWARE = 0;
@@ -31,6 +33,18 @@ VEK_STATUS _VekQeltWithOwnership(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work w
         return work();
     });
     return granted ? status : VekFirstFailure(refusal, status);
+}
+
+// Runs `work` while no other port and no other agent changes the NVM: the ownership above keeps
+// nobody out. Such work may lie inside other such work.
+template <typename Work>
+VEK_STATUS _VekQeltWithNvmLock(VEK_ADAPTER_HANDLE handle, Work work) {
+    qelt_hw* hw = _VekQeltHw(handle);
+    if (hw->nvm.semaphore_deadline != 0) return work();
+    if (qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
+    const VEK_STATUS status = work();
+    qelt_release_nvm(hw);
+    return status;
 }
 
 // ---- The window. While it is mapped, its length is the usable size.

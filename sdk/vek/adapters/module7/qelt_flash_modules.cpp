@@ -23,7 +23,6 @@ constexpr BIT_FIELD POINTER_VALUE = Bits(14, 0);
 constexpr uint16_t ERASE_WHOLE_MODULE = 0xFFFF;
 constexpr uint32_t MODULE_UPDATE_FAILED = 0xC86A'2F00;  // plus the module's number
 
-constexpr uint64_t kShortestGrantUs = 80'000'000;
 constexpr uint32_t kEventPolls = 800;
 constexpr uint32_t kEventPauseUs = 100'000;
 
@@ -152,26 +151,16 @@ bool WaitForEvent(qelt_hw* hw, uint16_t opcode) {
     return came && result == QELT_SUCCESS && event.desc.retval == 0;
 }
 
-// The difference wraps, and so is large, when no grant is recorded or it is over.
-VEK_STATUS RenewShortGrant(VEK_ADAPTER_HANDLE handle) {
-    qelt_hw* hw = _VekQeltHw(handle);
-    const uint64_t left = hw->nvm.semaphore_deadline - qelt_read_register(hw, QELT_TIMER);
-    if (left >= kShortestGrantUs) return VEK_SUCCESS;
-    (void)VekReleaseFlashOwnership(handle);
-    const VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
-    return status == VEK_SUCCESS ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
-}
-
 VEK_STATUS WritePieces(VEK_ADAPTER_HANDLE handle, uint8_t type, uint8_t* data, uint32_t length) {
     for (uint32_t offset = 0; offset < length; offset += QELT_NVM_SECTOR_BYTES) {
-        VEK_STATUS status = RenewShortGrant(handle);
-        if (status != VEK_SUCCESS) return status;
+        qelt_hw* hw = _VekQeltHw(handle);
         const uint32_t piece = std::min(QELT_NVM_SECTOR_BYTES, length - offset);
-        if (qelt_aq_update_nvm(_VekQeltHw(handle), type, offset, static_cast<uint16_t>(piece),
-                               data + offset, offset + piece == length) != QELT_SUCCESS) {
+        if (qelt_keep_nvm(hw) != QELT_SUCCESS ||
+            qelt_aq_update_nvm(hw, type, offset, static_cast<uint16_t>(piece), data + offset,
+                               offset + piece == length) != QELT_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
         }
-        status = _VekQeltWaitForNvmCommand(handle, type, offset, piece);
+        const VEK_STATUS status = _VekQeltWaitForNvmCommand(handle, type, offset, piece);
         if (status != VEK_SUCCESS) return status;
     }
     return VEK_SUCCESS;
@@ -196,9 +185,11 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data
 }
 
 VEK_STATUS Replace(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data, uint32_t length) {
-    const VEK_STATUS status = _VekQeltEraseFlashModuleFpa(handle, module);
-    return status != VEK_SUCCESS ? status
-                                 : _VekQeltWriteFlashModuleFpa(handle, module, data, length);
+    return _VekQeltWithNvmLock(handle, [&] {
+        const VEK_STATUS status = _VekQeltEraseFlashModuleFpa(handle, module);
+        return status != VEK_SUCCESS ? status
+                                     : _VekQeltWriteFlashModuleFpa(handle, module, data, length);
+    });
 }
 
 VEK_STATUS UpdateResult(VEK_STATUS status, uint32_t module) {
@@ -313,6 +304,7 @@ VEK_STATUS _VekQeltEraseFlashModuleFpa(VEK_ADAPTER_HANDLE handle, uint32_t modul
     const auto erase = [&] {
         qelt_hw* hw = _VekQeltHw(handle);
         const bool erased =
+            qelt_keep_nvm(hw) == QELT_SUCCESS &&
             qelt_aq_erase_nvm(hw, TypeOf(module), 0, ERASE_WHOLE_MODULE, true) == QELT_SUCCESS &&
             WaitForEvent(hw, QELT_AQ_ERASE_NVM);
         return erased ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
@@ -351,11 +343,12 @@ VEK_STATUS _VekQeltUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,
     auto* copy = VekAllocate<uint8_t>(size);
     if (copy == nullptr) return VEK_ALLOCATION_FAILED;
     std::memset(copy, ERASED_FLASH_BYTE, size);
-    status = VekReadFlashModule(handle, module, 0, copy, size);
-    if (status == VEK_SUCCESS) {
+    status = _VekQeltWithNvmLock(handle, [&] {
+        const VEK_STATUS read = VekReadFlashModule(handle, module, 0, copy, size);
+        if (read != VEK_SUCCESS) return read;
         std::memcpy(copy + offset, data, length);
-        status = Replace(handle, module, copy, size);
-    }
+        return Replace(handle, module, copy, size);
+    });
     VekFreeMemory(copy);
     return UpdateResult(status, module);
 }
@@ -381,18 +374,20 @@ VEK_STATUS _VekQeltWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* i
                                "ERROR 0x%X: Cannot get module %d from image\n", status,
                                list.Modules[i]);
     }
-    for (uint32_t i = 0; i < list.Count; ++i) {
-        const uint32_t module = list.Modules[i];
-        VekDebugPrint(VEK_TRACE_FLASH, "Updating module 0x%X.\n", module);
-        const VEK_STATUS status =
-            VekUpdateFlashModule(handle, module, found[i].Data, found[i].Length);
-        if (status != VEK_SUCCESS) {
-            return VekTraceFailure(status, VEK_TRACE_FLASH,
-                                   "ERROR 0x%X: Failed updating module %d\n", status, module);
+    return _VekQeltWithNvmLock(handle, [&] {
+        for (uint32_t i = 0; i < list.Count; ++i) {
+            const uint32_t module = list.Modules[i];
+            VekDebugPrint(VEK_TRACE_FLASH, "Updating module 0x%X.\n", module);
+            const VEK_STATUS status =
+                VekUpdateFlashModule(handle, module, found[i].Data, found[i].Length);
+            if (status != VEK_SUCCESS) {
+                return VekTraceFailure(status, VEK_TRACE_FLASH,
+                                       "ERROR 0x%X: Failed updating module %d\n", status, module);
+            }
+            ReportProgress(progress, i + 1, list.Count);
         }
-        ReportProgress(progress, i + 1, list.Count);
-    }
-    return VEK_SUCCESS;
+        return VEK_SUCCESS;
+    });
 }
 
 VEK_STATUS _VekQeltVerifyNvm(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,

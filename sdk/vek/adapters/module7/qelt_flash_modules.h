@@ -26,7 +26,7 @@ VEK_STATUS _VekQeltGetModuleFromComboImage(VEK_ADAPTER_HANDLE handle, uint32_t m
 VEK_STATUS _VekQeltReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                    uint8_t* buffer, uint32_t length);
 
-// The two steps of an update.
+// The two steps of an update, which holds the NVM lock over both.
 VEK_STATUS _VekQeltEraseFlashModuleFpa(VEK_ADAPTER_HANDLE handle, uint32_t module);
 VEK_STATUS _VekQeltWriteFlashModuleFpa(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data,
                                        uint32_t length);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "module7/qelt_fixture.h"
 #include "testing/fail_each_step_fixture.h"
@@ -126,20 +127,81 @@ TEST(QeltModuleUpdate, ErasesAllAndWritesWhatItIsGiven) {
     EXPECT_EQ(bench.NvmCommands(0x0702), "42:0+65535.");
 }
 
-TEST(QeltModuleUpdate, RenewsAGrantThatIsAboutToEnd) {
-    QELT_OPEN_BENCH bench;
-    static uint32_t grants;
-    bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t write) {
-        return write && grants-- == 0 ? VEK_FLASH_BUSY : VEK_SUCCESS;
-    };
-    uint8_t data[2] = {};
-    for (const uint64_t seconds : {81, 79}) {
-        grants = 1;
-        bench.Hw()->nvm.semaphore_deadline = MachineTime() + seconds * 1'000'000;
-        EXPECT_EQ(_VekQeltWriteFlashModuleFpa(bench.Handle, 7, data, 2),
-                  seconds > 80 ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED);
-        EXPECT_FALSE(bench.OwnsFlash());
+// Each piece takes 30 seconds.
+TEST(QeltModuleUpdate, AsksForMoreTimeBeforeTheLockLapses) {
+    const struct {
+        uint32_t granted_ms;
+        size_t requests;
+        uint32_t status;
+    } cases[] = {{200'000, 1, 0}, {130'000, 2, 0}, {70'000, 4, 0}, {20'000, 2, 0xC86A2F07}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.granted_ms);
+        QELT_OPEN_BENCH bench;
+        bench.Switches().EventLatency = 30'000'000;
+        bench.Switches().LockMilliseconds = c.granted_ms;
+        BYTE_LIST data = QeltTestBytes(2 * 4096);
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 2 * 4096), c.status);
+        EXPECT_EQ(std::ranges::count(BrenqModelOpcodes(bench.Device), 0x0008), c.requests);
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
     }
+}
+
+// Before one of the first port's steps the second port tries the same with other data.
+TEST(QeltModuleUpdate, OnePortAtATimeChangesTheNvm) {
+    using WRITE = VEK_STATUS (*)(VEK_ADAPTER_HANDLE, BYTE_LIST);
+    const WRITE writes[] = {
+        [](VEK_ADAPTER_HANDLE handle, BYTE_LIST image) {
+            return VekUpdateFlashModule(handle, 7, image.data() + kStart7, kSize7);
+        },
+        [](VEK_ADAPTER_HANDLE handle, BYTE_LIST image) {
+            return VekWriteSharedFlashImage(handle, image.data(), kImageSize, nullptr);
+        },
+        [](VEK_ADAPTER_HANDLE handle, BYTE_LIST image) {
+            uint16_t words[0x1000];
+            std::memcpy(words, image.data(), sizeof words);
+            return VekWriteEepromImage(handle, words, 0x1000, 1, nullptr);
+        },
+    };
+    static WRITE write;
+    static VEK_ADAPTER_HANDLE second;
+    static BYTE_LIST others_image;
+    static uint32_t until_turn;
+    for (const WRITE each : writes) {
+        until_turn = 0;
+        for (uint32_t step = 1; until_turn == 0; ++step) {
+            SCOPED_TRACE(step);
+            QELT_OPEN_BENCH bench("flash=1", "adapter 0:3:0.1 qelt flash=1\n");
+            write = each;
+            second = bench.OpenAnother("0:3:0.1", kQeltFlags);
+            BYTE_LIST image = NewImage(bench);
+            others_image = image;
+            std::fill(others_image.begin() + 0x200, others_image.end(), 0x5A);
+            SetWord(&image, 0x900, 0x1234);
+            bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t mode) {
+                if (mode == VEK_FLASH_OWNERSHIP_WRITE && until_turn != 0 && --until_turn == 0) {
+                    EXPECT_NE(write(second, others_image), VEK_SUCCESS);
+                }
+                return VEK_SUCCESS;
+            };
+            until_turn = step;
+            EXPECT_EQ(write(bench.Handle, image), VEK_SUCCESS);
+            const BYTE_LIST flash = bench.Flash(0, kImageSize);
+            EXPECT_EQ(std::ranges::search(flash, BYTE_LIST(16, 0x5A)).size(), 0u);
+        }
+    }
+}
+
+TEST(QeltModuleUpdate, WaitsForAnotherAgentAndThenRefuses) {
+    QELT_OPEN_BENCH bench;
+    const BYTE_LIST before = bench.Flash(0, kImageSize);
+    BYTE_LIST image = NewImage(bench);
+    BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);
+    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, image.data(), 2), 0xC86A2F07);
+    EXPECT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kImageSize, nullptr),
+              VEK_FLASH_WRITE_FAILED);
+    EXPECT_TRUE(bench.Flash(0, kImageSize) == before);
+    BrenqModelOtherAgentHoldsNvm(bench.Device, 10'000);
+    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, image.data(), 2), VEK_SUCCESS);
 }
 
 TEST(QeltModuleUpdate, AtAnOffsetKeepsTheRestOrReportsAFailure) {
@@ -152,11 +214,12 @@ TEST(QeltModuleUpdate, AtAnOffsetKeepsTheRestOrReportsAFailure) {
             step.Arm();
             const VEK_STATUS status =
                 _VekQeltUpdateFlashModule(bench.Handle, 13, 0x100, data.data(), 16);
-            EXPECT_EQ(status, step.Disarm() ? 0xC86A2F0D : 0);
+            // Step 13 gives the lock back.
+            EXPECT_EQ(status, step.Disarm() && step.Number != 13 ? 0xC86A2F0D : 0);
             EXPECT_FALSE(bench.OwnsFlash());
             if (status == VEK_SUCCESS) std::ranges::copy(data, expected.begin() + 0x100);
-            // Steps 1 to 4 read; the erase and its event follow.
-            if (status == VEK_SUCCESS || step.Number <= 5) {
+            // Steps 1 to 5 lock and read; the erase and its event follow.
+            if (status == VEK_SUCCESS || step.Number <= 6) {
                 EXPECT_TRUE(bench.Flash(kStart13, kSize13) == expected);
             }
         });
@@ -198,7 +261,9 @@ TEST(QeltComboImage, ReportsEveryFailure) {
         until_refusal = n;
         return std::exchange(refused, false);
     };
-    for (const FAILURE_PLAN& plan : {FAILURE_PLAN{}, FAILURE_PLAN{.Switch = refuse_ownership}}) {
+    // Command 22 gives the lock back.
+    for (const FAILURE_PLAN& plan :
+         {FAILURE_PLAN{.PassedOver = {22}}, FAILURE_PLAN{.Switch = refuse_ownership}}) {
         FailEachStep(plan, [&](FAILING_STEP& step) {
             QELT_OPEN_BENCH bench("flash=1");
             bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE, uint8_t) {

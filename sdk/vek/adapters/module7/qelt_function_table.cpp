@@ -114,9 +114,11 @@ void _VekQeltFillFunctionTable(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) 
     if (flags & VEK_INIT_ANY_USE) FillAdminQueue(table);
     if (flags & VEK_INIT_SHADOW_RAM) FillShadowRam(table);
     table->GetFlashAccessMode = _VekQeltGetFlashAccessMode;
+    if (flags & (VEK_INIT_SHADOW_RAM | VEK_INIT_FLASH)) {
+        table->AcquireFlashOwnership = _VekQeltAcquireFlashOwnership;
+        table->ReleaseFlashOwnership = _VekQeltReleaseFlashOwnership;
+    }
     if ((flags & VEK_INIT_FLASH) == 0) return;
-    table->AcquireFlashOwnership = _VekQeltAcquireFlashOwnership;
-    table->ReleaseFlashOwnership = _VekQeltReleaseFlashOwnership;
     table->ReadFlashImage = _VekQeltReadFlashImage;
     FillFlashReaders(table, handle->Flash.FlashWindow != nullptr, has_spi);
     if (has_spi) FillSpiFlash(table);

@@ -5,6 +5,7 @@
 #include "module7/hardware/qelt_nvm.h"
 #include "module7/qelt_adapter.h"
 #include "module7/qelt_flash.h"
+#include "storage/keeping.h"
 #include "vek/registers.h"
 
 namespace {
@@ -44,7 +45,8 @@ VEK_STATUS WaitForWords(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t count
 VEK_STATUS WriteWordByWord(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
                            const uint16_t* current, uint32_t first, uint32_t count) {
     for (uint32_t word = first; word < first + count; ++word) {
-        if (current != nullptr && current[word] == image[word]) continue;
+        if (current[word] == image[word]) continue;
+        if (qelt_keep_nvm(_VekQeltHw(handle)) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
         const VEK_STATUS status = _VekQeltWriteShadowRam16(handle, word, image[word]);
         if (status != VEK_SUCCESS && status != VEK_READ_ONLY_WORD) return status;
     }
@@ -54,6 +56,7 @@ VEK_STATUS WriteWordByWord(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
 // The firmware refuses a whole chunk for one read-only word in it.
 VEK_STATUS WriteChunk(VEK_ADAPTER_HANDLE handle, const uint16_t* image, const uint16_t* current,
                       uint32_t first, uint32_t count, uint16_t* bounce) {
+    if (qelt_keep_nvm(_VekQeltHw(handle)) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
     std::copy_n(image + first, count, bounce);
     bool refused = false;
     const auto write_at_once = [&] {
@@ -68,17 +71,25 @@ VEK_STATUS WriteChunk(VEK_ADAPTER_HANDLE handle, const uint16_t* image, const ui
 }
 
 VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t word_count,
-                      const uint16_t* current, uint16_t* bounce) {
+                      uint16_t* bounce) {
     if (!IsOpenedForShadowRam(handle)) return VEK_RESOURCE_UNAVAILABLE;
     uint32_t size = 0;
-    VEK_STATUS status = VekGetEepromSize(handle, &size);
-    if (status != VEK_SUCCESS) return status;
+    const VEK_STATUS size_status = VekGetEepromSize(handle, &size);
+    if (size_status != VEK_SUCCESS) return size_status;
     const uint32_t end = std::min(word_count, size);
-    for (uint32_t first = 0; status == VEK_SUCCESS && first < end; first += QELT_NVM_SECTOR_WORDS) {
-        const uint32_t count = std::min(QELT_NVM_SECTOR_WORDS, end - first);
-        status = WriteChunk(handle, image, current, first, count, bounce);
-    }
-    return VekFirstFailure(status, VekUpdateEepromChecksum(handle));
+    const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        VEK_STATUS status = VEK_SUCCESS;
+        for (uint32_t first = 0; status == VEK_SUCCESS && first < end;
+             first += QELT_NVM_SECTOR_WORDS) {
+            const uint32_t count = std::min(QELT_NVM_SECTOR_WORDS, end - first);
+            status = WriteChunk(handle, words, current, first, count, bounce);
+        }
+        return status;
+    };
+    return _VekQeltWithNvmLock(handle, [&] {
+        return WriteShadowRamWords(handle, image, end, write,
+                                   [&] { return VekUpdateEepromChecksum(handle); });
+    });
 }
 
 }  // namespace
@@ -217,10 +228,11 @@ VEK_STATUS _VekQeltWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t
                                              uint32_t word_count, uint8_t overwrite_mac,
                                              uint8_t overwrite_shared, const uint16_t* current) {
     TraceEntry(VEK_TRACE_ENTRY);
+    if (!overwrite_mac) return VEK_NOT_IMPLEMENTED;  // no word is known to hold an address
     // A command's buffer is written back, and the caller's image must stay as it is.
     auto* bounce = VekAllocate<uint16_t>(QELT_NVM_SECTOR_WORDS);
     if (bounce == nullptr) return VEK_NOT_ENOUGH_SPACE;
-    const VEK_STATUS status = WriteImage(handle, image, word_count, current, bounce);
+    const VEK_STATUS status = WriteImage(handle, image, word_count, bounce);
     VekFreeMemory(bounce);
     return status;
 }

@@ -25,8 +25,9 @@ VEK_STATUS _VekQeltWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 // *length is the room in `text`; when that is too little, it returns the room needed.
 VEK_STATUS _VekQeltReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
-// Every word is written as the image has it, MAC addresses too, whatever the options say. Read-only
-// words and those beyond the shadow RAM are left out. The checksum is updated also after a failure.
+// Every word is written as the image has it, so an image is refused unless it may overwrite the MAC
+// addresses. Read-only words and those beyond the shadow RAM are left out. After a failure the old
+// words are put back.
 VEK_STATUS _VekQeltWriteShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                        uint32_t word_count, uint8_t overwrite_mac,
                                        const uint16_t* current);

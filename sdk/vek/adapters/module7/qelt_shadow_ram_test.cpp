@@ -197,7 +197,10 @@ TEST(QeltShadowRamImage, GoesInSectorsAndRoundReadOnlyWords) {
     std::vector<uint16_t> image = current;
     image[10] = image[2050] = image[2051] = image[4999] = 0x5A5A;
     bench.Switches().ReadOnlyWords = {2050};
-    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 5000, 0, current.data()),
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 5000, 0, current.data()),
+              VEK_NOT_IMPLEMENTED);
+    EXPECT_TRUE(BrenqModelCommands(bench.Device).empty());
+    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 5000, 1, current.data()),
               VEK_SUCCESS);
     EXPECT_EQ(bench.NvmCommands(0x0703),
               "0:0+4096 0:4096+4096 0:4100+2 0:4102+2 0:8192+1808 0:126+2.");
@@ -207,14 +210,15 @@ TEST(QeltShadowRamImage, GoesInSectorsAndRoundReadOnlyWords) {
 
     bench.Switches().ReadOnlyWords = {};
     image.resize(0x8001, 0x1111);
-    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8001, 0, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8001, 1, nullptr), VEK_SUCCESS);
     EXPECT_EQ(bench.Flash(0xFFFF, 2), (BYTE_LIST{0x11, 0xFF}));
 }
 
 TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
-    // Commands 1 and 3 are the chunks, whose refusal the single words make up for.
+    // Commands 4 and 6 are the chunks, whose refusal the single words make up for; the last one
+    // gives the lock back.
     for (const FAILURE_PLAN& plan :
-         {FAILURE_PLAN{.PassedOver = {1, 3}}, FAILURE_PLAN{MACHINE_ALLOCATION}}) {
+         {FAILURE_PLAN{.PassedOver = {4, 6, 28}}, FAILURE_PLAN{MACHINE_ALLOCATION}}) {
         FailEachStep(plan, [&](FAILING_STEP& step) {
             QELT_OPEN_BENCH bench("flash=1");
             const std::vector<uint16_t> current = Words(bench, 2100);
@@ -222,14 +226,15 @@ TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
             image[10] = image[2099] = 0x5A5A;
             step.Arm();
             const VEK_STATUS status =
-                VekWriteEepromImage(bench.Handle, image.data(), 2100, 0, current.data());
+                VekWriteEepromImage(bench.Handle, image.data(), 2100, 1, current.data());
             step.ExpectReported(status == VEK_SUCCESS);
             EXPECT_FALSE(bench.OwnsFlash());
             bench.Close();
             MachineRestart();
             image[0x3F] = QeltModelChecksum(bench.Device);
             EXPECT_EQ(QeltModelWord(bench.Device, 0x3F), image[0x3F]);
-            EXPECT_TRUE(status != VEK_SUCCESS || Words(bench, 2100) == image);
+            const std::vector<uint16_t> words = Words(bench, 2100);
+            EXPECT_TRUE(words == image || (status != VEK_SUCCESS && words == current));
         });
     }
 }

@@ -136,21 +136,28 @@ TEST(QeltSpiImage, AFailureIsReturnedWithTheOwnership) {
 // A register that reads all ones shows a busy controller or an error. Only an erase is not tried
 // again.
 TEST(QeltSpiImage, IsCompleteOrReportsAFailure) {
-    QELT_OPEN_BENCH bench("blank=1 flash=1 window=0");
-    BYTE_LIST image = QeltTestBytes(12);
-    BYTE_LIST expected = image;
-    expected.resize(0x1'0000, 0xFF);
-    uint32_t failures = 0;
-    FailEachStep({MACHINE_READ}, [&](FAILING_STEP& step) {
-        std::ranges::fill(QeltModelFlash(bench.Device).first(0x1'0000), 0);
-        step.Arm();
-        const VEK_STATUS status = VekWriteFlashImage(bench.Handle, image.data(), 12, nullptr);
-        step.Disarm();
-        failures += status == VEK_FLASH_ERASE_FAILED;
-        EXPECT_EQ(bench.Flash(0, 0x1'0000) == expected, status == VEK_SUCCESS);
-        EXPECT_FALSE(bench.OwnsFlash());
-    });
-    EXPECT_EQ(failures, 16u);
+    const struct {
+        MACHINE_EVENT event;
+        const char* mode;
+        uint32_t failures;  // of the 16 sectors: the result, or one of four written registers
+    } cases[] = {{MACHINE_READ, "", 16}, {MACHINE_REQUEST, kDriverMode, 64}};
+    for (const auto& c : cases) {
+        QELT_OPEN_BENCH bench("blank=1 flash=1 window=0", c.mode);
+        BYTE_LIST image = QeltTestBytes(12);
+        BYTE_LIST expected = image;
+        expected.resize(0x1'0000, 0xFF);
+        uint32_t failures = 0;
+        FailEachStep({c.event}, [&](FAILING_STEP& step) {
+            std::ranges::fill(QeltModelFlash(bench.Device).first(0x1'0000), 0);
+            step.Arm();
+            const VEK_STATUS status = VekWriteFlashImage(bench.Handle, image.data(), 12, nullptr);
+            step.Disarm();
+            failures += status == VEK_FLASH_ERASE_FAILED;
+            EXPECT_EQ(bench.Flash(0, 0x1'0000) == expected, status == VEK_SUCCESS);
+            EXPECT_FALSE(bench.OwnsFlash());
+        });
+        EXPECT_EQ(failures, c.failures);
+    }
 }
 
 TEST(QeltFlashImage, IsReadInEveryMode) {

@@ -22,6 +22,7 @@ constexpr uint16_t PBA_PRESENT = 0xFAFA;
 constexpr uint32_t kAcquireLimitUs = 18'000'000;
 constexpr uint32_t kAcquirePauseUs = 10'000;
 constexpr uint32_t kReleasePauseMs = 1;
+constexpr int32_t kShortestGrantUs = 80'000'000;
 
 qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uint16_t length,
                              bool last) {
@@ -193,9 +194,19 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
     return status;
 }
 
+qelt_status qelt_keep_nvm(qelt_hw* hw) {
+    if (hw->nvm.blank) return QELT_SUCCESS;
+    // The timer has 32 bits and wraps.
+    const auto deadline = static_cast<uint32_t>(hw->nvm.semaphore_deadline);
+    const auto left = static_cast<int32_t>(deadline - qelt_read_register(hw, QELT_TIMER));
+    if (left >= kShortestGrantUs) return QELT_SUCCESS;
+    return left > 0 ? qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) : QELT_WRONG_STATE;
+}
+
 void qelt_release_nvm(qelt_hw* hw) {
     VekTraceEntry();
     if (hw->nvm.blank) return;
+    hw->nvm.semaphore_deadline = 0;
     qelt_status status = qelt_aq_release_resource(hw, QELT_RESOURCE_NVM, 0);
     for (uint32_t again = 0; status == QELT_CQ_TIMEOUT && again < hw->admin_queue.send_timeout;
          ++again) {

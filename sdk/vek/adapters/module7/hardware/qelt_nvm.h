@@ -32,6 +32,7 @@ constexpr qelt_cq_field QELT_NVM_FIELD_OFFSET = {20, 4};
 
 constexpr uint16_t QELT_RESOURCE_NVM = 1;
 constexpr uint16_t QELT_ACCESS_READ = 1;
+constexpr uint16_t QELT_ACCESS_WRITE = 2;
 
 qelt_status qelt_init_nvm(qelt_hw* hw);
 
@@ -52,8 +53,11 @@ qelt_status qelt_aq_update_nvm(qelt_hw* hw, uint8_t type, uint32_t offset, uint1
 
 // ---- The lock; in blank mode there is none
 
-// Waits up to 18 s for another owner.
+// Waits up to 18 s for another owner. The owner may ask again, for more time.
 qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access);
+// For the owner of a write lock, before every step of long work: asks for more time when little is
+// left. A lock that has lapsed is not taken again, for another port may have written since.
+qelt_status qelt_keep_nvm(qelt_hw* hw);
 void qelt_release_nvm(qelt_hw* hw);
 
 // ---- The shadow RAM; offsets and counts in words

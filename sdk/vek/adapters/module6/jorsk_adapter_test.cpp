@@ -239,12 +239,14 @@ TEST(JorskLink, ResetSetsTheLoopbackUnlessTheSpeedIsRefused) {
         uint32_t advertised, forced, loopback;
         VEK_STATUS status;
         uint32_t after;
+        VEK_STATUS stored;  // of a reset with the settings that the adapter has then
     } const steps[] = {
-        {0, 0, 32, VEK_LOOPBACK_SWITCH, VEK_SUCCESS, 6},
-        {0, 0, 32, VEK_LOOPBACK_PHY, VEK_SUCCESS, 6},
-        {0, 8192, 32, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6},
-        {1, 8192 | 32, 8192, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6},
-        {1, 8192, 32, VEK_LOOPBACK_NONE, VEK_SUCCESS, 0},
+        {0, 0, 32, VEK_LOOPBACK_SWITCH, VEK_SUCCESS, 6, VEK_SUCCESS},
+        {0, 0, 32, VEK_LOOPBACK_PHY, VEK_INVALID_PARAMETER, 6, VEK_SUCCESS},
+        {0, 8192, 32, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6, VEK_INVALID_PARAMETER},
+        {1, 8192 | 32, 8192, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6, VEK_INVALID_PARAMETER},
+        {1, 8192, 32, VEK_LOOPBACK_NONE, VEK_SUCCESS, 0, VEK_SUCCESS},
+        {1, 8192, 32, VEK_LOOPBACK_PHY, VEK_INVALID_PARAMETER, 0, VEK_SUCCESS},
     };
     JORSK_OPEN_BENCH bench;
     for (const auto& s : steps) {
@@ -254,7 +256,8 @@ TEST(JorskLink, ResetSetsTheLoopbackUnlessTheSpeedIsRefused) {
         EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state), s.status);
         EXPECT_EQ(state.LoopbackMode, s.after);
         EXPECT_EQ(bench.Register(1), s.after != 0 ? 4u : 0u);
-        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), s.status);
+        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, &state), s.stored);
+        EXPECT_EQ(state.LoopbackMode, s.after);
     }
     EXPECT_STREQ(VekGetLinkModeName(VekGetLinkMode(bench.Handle)), "Copper");
     EXPECT_EQ(VekSetLinkMode(bench.Handle, 1), VEK_INVALID_PARAMETER);

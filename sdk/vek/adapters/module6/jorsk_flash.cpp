@@ -5,6 +5,7 @@
 #include "module6/jorsk_image.h"
 #include "module6/jorsk_nvm.h"
 #include "module6/jorsk_spi.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -36,6 +37,12 @@ bool CanEraseSectors(const VEK_FLASH_INFO& flash) {
     return IsAddressedByBytes(flash) && opcode != 0 && opcode != ERASE_PAGE;
 }
 
+bool CanEraseAll(VEK_ADAPTER_HANDLE handle) {
+    const VEK_FLASH_INFO& flash = handle->Flash;
+    const bool by_blocks = JorskHasAtmelFlash(handle);
+    return flash.PartApplied && (by_blocks ? flash.SmallSectorEraseOpcode : flash.ChipEraseOpcode);
+}
+
 uint32_t PageSize(VEK_ADAPTER_HANDLE handle) {
     return JorskHasAtmelFlash(handle) ? handle->Flash.SmallSectorSize : FLASH_PAGE_SIZE;
 }
@@ -48,6 +55,13 @@ VEK_STATUS RefuseImage() {
 VEK_STATUS CheckPages(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     if (!CanProgram(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
     return offset % PageSize(handle) == 0 ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
+}
+
+VEK_STATUS CheckRegion(uint32_t offset, uint32_t size, uint32_t flash_size) {
+    if (RangeFits(offset, size, flash_size)) return VEK_SUCCESS;
+    return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
+                           "Region offset: %08x + Region Size: %08x exceeded FlashSize: %08x\n",
+                           offset, size, flash_size);
 }
 
 VEK_STATUS CheckRange(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size,
@@ -173,6 +187,50 @@ void ProgramAtmelPage(JORSK_SPI& spi, const PROGRAMMING& job, uint32_t page) {
     AwaitProgramming(spi, VEK_FLASH_BUSY, job.Function);
 }
 
+// ---- Regions
+
+VEK_STATUS Program(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size, uint32_t offset,
+                   VEK_FLASH_PROGRESS_CALLBACK progress) {
+    return JorskHasAtmelFlash(handle)
+               ? _VekJorskWriteFlashAtmel(handle, data, size, offset, progress)
+               : _VekJorskWriteWholeFlash(handle, data, size, offset, progress);
+}
+
+// Erases and programs whole sectors, and keeps what they hold beside the region.
+VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size,
+                         uint32_t offset, uint32_t flash_size,
+                         VEK_FLASH_PROGRESS_CALLBACK progress) {
+    if (data == nullptr || size == 0) return RefuseImage();
+    VEK_STATUS status = CheckPages(handle, offset);
+    if (status == VEK_SUCCESS) status = CheckRegion(offset, size, flash_size);
+    if (status != VEK_SUCCESS) return status;
+    const bool is_whole = size == flash_size;
+    if (!(is_whole ? CanEraseAll(handle) : CanEraseSectors(handle->Flash))) {
+        return VEK_FLASH_WRITE_FAILED;
+    }
+
+    const auto read = [&](uint32_t at, uint32_t length, uint8_t* bytes) {
+        return _VekJorskReadFlashData(handle, at, bytes, &length, nullptr);
+    };
+    const auto replace = [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
+        VekDebugPrint(VEK_TRACE_FLASH, "Erasing flash...\n");
+        const VEK_STATUS erased =
+            is_whole ? VekEraseFlashImage(handle) : VekEraseFlashRegion(handle, at, length);
+        if (erased == VEK_SUCCESS) return Program(handle, bytes, length, at, progress);
+        return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
+    };
+    return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        return WriteWholeSectors(SECTOR_BYTES, offset, size, data, read,
+                                 [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
+                                     const VEK_STATUS first = replace(at, length, bytes);
+                                     // By now the old contents may be gone, and only `bytes` has
+                                     // the neighbours.
+                                     return first == VEK_SUCCESS ? first
+                                                                 : replace(at, length, bytes);
+                                 });
+    });
+}
+
 }  // namespace
 
 // ---- Reading
@@ -268,11 +326,10 @@ VEK_STATUS _VekJorskEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekJorskEraseFlash(VEK_ADAPTER_HANDLE handle) {
-    const VEK_FLASH_INFO& flash = handle->Flash;
-    if (!flash.PartApplied || flash.ChipEraseOpcode == 0) return VEK_FLASH_WRITE_FAILED;
+    if (!CanEraseAll(handle)) return VEK_FLASH_WRITE_FAILED;
     const char* function = __func__;
     return WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, [&](JORSK_SPI& spi) {
-        spi.Tell(flash.ChipEraseOpcode);
+        spi.Tell(handle->Flash.ChipEraseOpcode);
         if (StaysBusy(spi, VEK_FLASH_WRITE_FAILED)) {
             VekDebugPrint(VEK_TRACE_FLASH, "%s: ERASE FAILED!\n", function);
         }
@@ -281,8 +338,8 @@ VEK_STATUS _VekJorskEraseFlash(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekJorskEraseFlashAtmel(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry(VEK_TRACE_FLASH);
+    if (!CanEraseAll(handle)) return VEK_FLASH_WRITE_FAILED;
     const VEK_FLASH_INFO& flash = handle->Flash;
-    if (!flash.PartApplied || flash.SmallSectorEraseOpcode == 0) return VEK_FLASH_WRITE_FAILED;
     const uint32_t blocks = flash.PartSize / (ATMEL_PAGES_PER_BLOCK * PageSize(handle));
     VekDebugPrint(VEK_TRACE_FLASH, "PageSize: %d, Number of blocks: %d\n", PageSize(handle),
                   blocks);
@@ -307,12 +364,8 @@ VEK_STATUS _VekJorskEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset,
     const uint64_t end = (behind + SECTOR_BYTES - 1) / SECTOR_BYTES * SECTOR_BYTES;
     VekDebugPrint(VEK_TRACE_FLASH, "%s: Calculated Start: 0x%08x, End 0x%08x\n", function, first,
                   static_cast<uint32_t>(end));
-    const uint32_t flash_size = UsableFlashSize(handle);
-    if (flash_size < end) {
-        return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
-                               "Region offset: %08x + Region Size: %08x exceeded FlashSize: %08x\n",
-                               offset, size, flash_size);
-    }
+    const VEK_STATUS refusal = CheckRegion(offset, size, UsableFlashSize(handle));
+    if (refusal != VEK_SUCCESS) return refusal;
     if (!CanEraseSectors(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
 
     uint64_t start = 0;
@@ -342,6 +395,9 @@ VEK_STATUS _VekJorskWriteFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint3
     if (width > JORSK_WIDTH_32) return VEK_INVALID_PARAMETER;
     if (!CanProgram(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
     const uint32_t count = 1u << width;
+    // The part would take such an offset for one at its start.
+    const VEK_STATUS refusal = CheckRegion(offset, count, UsableFlashSize(handle));
+    if (refusal != VEK_SUCCESS) return refusal;
     if (offset % PageSize(handle) + count > PageSize(handle)) {
         // One command would wrap to the start of the page.
         VEK_STATUS status = VEK_SUCCESS;
@@ -425,20 +481,9 @@ VEK_STATUS _VekJorskWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_t*
     VEK_STATUS status = GetFlashSize(handle, &flash_size);
     if (status != VEK_SUCCESS) return status;
 
-    if ((options & VEK_FLASH_SKIP_ERASE) == 0) {
-        // A range beyond the flash is the erase's to refuse.
-        status = data != nullptr ? CheckPages(handle, offset) : RefuseImage();
-        if (status != VEK_SUCCESS) return status;
-        VekDebugPrint(VEK_TRACE_FLASH, "Erasing flash...\n");
-        const bool whole = offset == 0 && size == flash_size;
-        status = whole ? VekEraseFlashImage(handle) : VekEraseFlashRegion(handle, offset, size);
-        if (status != VEK_SUCCESS) {
-            return VekTraceFailure(status, VEK_TRACE_FLASH, "Flash could not be erased\n");
-        }
-    }
-    const auto program =
-        JorskHasAtmelFlash(handle) ? _VekJorskWriteFlashAtmel : _VekJorskWriteWholeFlash;
-    status = program(handle, data, size, offset, progress);
+    status = (options & VEK_FLASH_SKIP_ERASE) != 0
+                 ? Program(handle, data, size, offset, progress)
+                 : ReplaceRegion(handle, data, size, offset, flash_size, progress);
     VekDebugPrint(VEK_TRACE_FLASH, "%s: Flash Programming DONE. TimeElapsed: %d ms.\n", __func__,
                   MillisecondsSince(start));
     return status;
@@ -457,16 +502,19 @@ VEK_STATUS _VekJorskWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
     if (status == VEK_SUCCESS) status = CheckRange(handle, image, size, 0, flash_size);
     if (status != VEK_SUCCESS) return status;
     // The checksums at the end are written sector by sector.
-    if (!CanEraseSectors(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
+    if (!CanEraseSectors(handle->Flash) || !CanEraseAll(handle)) return VEK_FLASH_WRITE_FAILED;
 
     if ((options & VEK_FLASH_OVERWRITE_MAC) == 0) {
         status = VekTraceFailure(_VekJorskPreserveMacAddresses(handle, image, size),
                                  VEK_TRACE_FLASH, "Preserve MAC addresses failed!");
     }
-    if (status == VEK_SUCCESS) status = VekEraseFlashImage(handle);
     if (status != VEK_SUCCESS) return status;
-    status =
-        VekWriteFlashRegionEx(handle, image, size, 0, options & VEK_FLASH_SKIP_ERASE, progress);
+    status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        const VEK_STATUS erased = VekEraseFlashImage(handle);
+        if (erased != VEK_SUCCESS) return erased;
+        return VekWriteFlashRegionEx(handle, image, size, 0, options & VEK_FLASH_SKIP_ERASE,
+                                     progress);
+    });
     if (status != VEK_SUCCESS) return status;
     return _VekJorskUpdateEepromChecksum(handle);
 }

@@ -24,7 +24,8 @@ struct JORSK_FLASH_BENCH : JORSK_OPEN_BENCH {
         return {part.begin(), part.end()};
     }
 
-    // Since the last call, without the status reads: "own 6 2@100 4". "own" takes the semaphore.
+    // Since the last call, without the status reads: "own 6 2@100 4". "own" takes the semaphore, at
+    // which the library looks twice.
     std::string Commands() const {
         std::string text;
         for (const MACHINE_LOG_ROW& row : LOG_VIEW().Commands().Rows) {
@@ -32,7 +33,8 @@ struct JORSK_FLASH_BENCH : JORSK_OPEN_BENCH {
             char word[24];
             std::snprintf(word, sizeof word, row.Value != 0 ? " %X@%X" : " %X",
                           static_cast<uint32_t>(row.Place), static_cast<uint32_t>(row.Value));
-            text += row.Place == JORSK_MODEL_SEMAPHORE ? " own" : word;
+            const bool owns = row.Place == JORSK_MODEL_SEMAPHORE;
+            if (!owns || !text.ends_with(" own")) text += owns ? " own" : word;
         }
         MachineClearLog();
         return text.empty() ? text : text.substr(1);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "module6/jorsk_flash_fixture.h"
+#include "module6/jorsk_spi.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 
@@ -35,7 +36,8 @@ TEST(JorskFlashIdentity, TheUtilitysOpeningOnlyAsks) {
     const auto first = std::ranges::find(log.Rows, MACHINE_READ, &MACHINE_LOG_ROW::Event);
     log.Rows.erase(log.Rows.begin(), first);
     EXPECT_EQ(log.Order({0, 0x2000, 0x30A4, 4 * 0x1886A}),
-              "r0 cmd100 r2000 w2000 r30A4 w30A4 r30A4 w30A4 cmd9F r30A4 w30A4 r30A4 w30A4 r2000 "
+              "r0 cmd100 r2000 cmd100 r2000 w2000 r30A4 w30A4 r30A4 w30A4 cmd9F r30A4 w30A4 r30A4 "
+              "w30A4 r2000 "
               "w2000 r621A8");
     EXPECT_EQ(SwitchWrites(0xC29), (std::vector<uint32_t>{0x415, 0xEC00, 0x8400, 0x8000}));
     EXPECT_EQ(SwitchWrites(0x800), (std::vector<uint32_t>{1, 0}));
@@ -90,12 +92,37 @@ TEST(JorskFlashIdentity, FollowsTheJedecId) {
     }
 }
 
+TEST(JorskFlashIdentity, APartThatStaysProtectedIsNotIdentified) {
+    JORSK_FLASH_BENCH bench("flash=0xC22014");
+    const JORSK_BYTES before = bench.Content(0, 0x8000);
+    FailEachStep({}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, VEK_FLASH_OWNERSHIP_WRITE), VEK_SUCCESS);
+        ASSERT_EQ(_VekJorskEnableSpi(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(_VekJorskWriteStatusRegister(bench.Handle, 0), VEK_SUCCESS);
+        ASSERT_EQ(_VekJorskDisableSpi(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
+        bench.Close();
+        std::ranges::copy(before, bench.Flash().Bytes.begin());
+        step.Arm();
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+        step.Disarm();
+        const bool erased = VekEraseFlashRegion(bench.Handle, 0x4000, 1) == VEK_SUCCESS;
+        EXPECT_EQ(bench.Content(0x4000, 0x1000) == JORSK_BYTES(0x1000, 0xFF), erased);
+        MachineDelay(60'000'000);  // of another agent at the flash
+        uint16_t id = 0;
+        EXPECT_EQ(VekGetFlashId(bench.Handle, &id), VEK_SUCCESS);
+        EXPECT_EQ(VekEraseFlashRegion(bench.Handle, 0x5000, 1), VEK_SUCCESS);
+        EXPECT_EQ(bench.Content(0x5000, 0x1000), JORSK_BYTES(0x1000, 0xFF));
+    });
+}
+
 TEST(JorskFlashOwnership, TheCallersOwnStaysAndAnothersIsAwaited) {
     for (const uint8_t mode : {VEK_FLASH_OWNERSHIP_READ, VEK_FLASH_OWNERSHIP_WRITE}) {
         JORSK_FLASH_BENCH bench;
         ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, mode), VEK_SUCCESS);
         uint8_t byte = 0x5A;
-        EXPECT_EQ(VekWriteFlashRegion(bench.Handle, &byte, 1, kBlank, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(VekEraseFlashRegion(bench.Handle, kBlank, 1), VEK_SUCCESS);
+        EXPECT_EQ(VekWriteFlash8(bench.Handle, kBlank, byte), VEK_SUCCESS);
         EXPECT_EQ(VekReadFlash8(bench.Handle, kBlank, &byte), VEK_SUCCESS);
         EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(bench.Handle->Flash.WriteOwned, mode);
@@ -158,7 +185,9 @@ TEST(JorskFlash, ARegionIsErasedAndProgrammedPageByPage) {
         std::fill(&expected[c.offset & ~0xFFF], &expected[(c.offset + c.size + 0xFFF) & ~0xFFF],
                   0xFF);
         std::ranges::copy(data, &expected[c.offset]);
-        ASSERT_EQ(VekWriteFlashRegion(bench.Handle, data.data(), c.size, c.offset, nullptr),
+        ASSERT_EQ(VekEraseFlashRegion(bench.Handle, c.offset, c.size), VEK_SUCCESS);
+        ASSERT_EQ(VekWriteFlashRegionEx(bench.Handle, data.data(), c.size, c.offset,
+                                        VEK_FLASH_SKIP_ERASE, nullptr),
                   VEK_SUCCESS);
         EXPECT_EQ(bench.Commands(), c.commands);
         EXPECT_EQ(bench.Content(0, 0x8000), expected);
@@ -169,6 +198,24 @@ TEST(JorskFlash, ARegionIsErasedAndProgrammedPageByPage) {
                   VEK_SUCCESS);
         EXPECT_EQ(back, data);
         EXPECT_TRUE(bench.IsAtRest());
+    }
+}
+
+TEST(JorskFlash, ARegionKeepsItsNeighboursUnderOneOwnership) {
+    for (const char* settings : {"", kAtmel}) {
+        for (const auto& [offset, size] :
+             {std::pair(0x4E00u, 600u), {0x4000, 1}, {0x4200, 0xE00}, {0x4000, 0x1000}}) {
+            SCOPED_TRACE(testing::Message() << settings << offset);
+            JORSK_FLASH_BENCH bench(settings);
+            const JORSK_BYTES data = JorskPattern(size, 1);
+            JORSK_BYTES expected = bench.Content(0, 0x8000);
+            std::ranges::copy(data, &expected[offset]);
+            ASSERT_EQ(VekWriteFlashRegion(bench.Handle, data.data(), size, offset, nullptr),
+                      VEK_SUCCESS);
+            EXPECT_EQ(bench.Commands().rfind("own"), 0u);
+            EXPECT_EQ(bench.Content(0, 0x8000), expected);
+            EXPECT_TRUE(bench.IsAtRest());
+        }
     }
 }
 
@@ -212,6 +259,7 @@ TEST(JorskFlash, WhatCannotBeDoneSendsNothing) {
         };
     };
     const ACTION byte = [](auto h) { return VekWriteFlash8(h, 0, 0); };
+    const ACTION behind = [](auto h) { return VekWriteFlash32(h, kFlashBytes - 3, 0); };
     const ACTION sector = [](auto h) { return VekEraseFlashRegion(h, 0x1000, 1); };
     struct {
         const char* settings;
@@ -223,6 +271,7 @@ TEST(JorskFlash, WhatCannotBeDoneSendsNothing) {
         {"", region(0xFFFF'F000, VEK_FLASH_SKIP_ERASE), VEK_FLASH_IMAGE_BAD},
         {"", region(0x1004), VEK_INVALID_PARAMETER},
         {kAtmel, region(0x1100), VEK_INVALID_PARAMETER},
+        {"", behind, VEK_INVALID_PARAMETER},
         {"", image(0), VEK_FLASH_IMAGE_BAD},
         {"", image(kFlashBytes + 1), VEK_FLASH_IMAGE_BAD},
         {"",
@@ -299,8 +348,11 @@ TEST(JorskFlash, EveryStalledTransferIsReported) {
             uint16_t word = 0;
             MachineClearLog();
             step.Arm();
-            VEK_STATUS status =
-                VekWriteFlashRegion(bench.Handle, data.data(), data.size(), kBlank, nullptr);
+            VEK_STATUS status = VekEraseFlashRegion(bench.Handle, kBlank, 1);
+            if (status == VEK_SUCCESS) {
+                status = VekWriteFlashRegionEx(bench.Handle, data.data(), data.size(), kBlank,
+                                               VEK_FLASH_SKIP_ERASE, nullptr);
+            }
             if (status == VEK_SUCCESS) {
                 EXPECT_EQ(bench.Content(kBlank, data.size()), data);
                 status =
@@ -310,6 +362,42 @@ TEST(JorskFlash, EveryStalledTransferIsReported) {
             if (status == VEK_SUCCESS) status = VekWriteFlash16(bench.Handle, kBlank, word);
             EXPECT_EQ(status, step.Disarm() ? VEK_TIMEOUT : VEK_SUCCESS);
             EXPECT_TRUE(bench.IsAtRest());
+        });
+    }
+}
+
+// Whatever fails once: what a region write erases is still in its memory.
+TEST(JorskFlash, NoSingleFailureLosesDataOrLeavesTheFlashLocked) {
+    for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_REQUEST}) {
+        JORSK_BENCH bench("", event == MACHINE_REQUEST ? kDriverMode : "");
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+        const std::span part = JorskModelFlash(bench.Device).Bytes.first(0x8000);
+        const JORSK_BYTES before(part.begin(), part.end());
+        const JORSK_BYTES data = JorskPattern(262, 3);
+        FailEachStep({.Event = event, .Stride = 101, .StrideFrom = 80}, [&](FAILING_STEP& step) {
+            JORSK_BYTES expected = before;
+            std::ranges::copy(before, part.begin());
+            step.Arm();
+            VEK_STATUS status =
+                VekWriteFlashRegion(bench.Handle, data.data(), data.size(), 0x4100, nullptr);
+            if (status == VEK_SUCCESS) {
+                std::ranges::copy(data, &expected[0x4100]);
+                EXPECT_TRUE(std::ranges::equal(part, expected));
+                status = VekEraseFlashRegion(bench.Handle, 0x5000, 1);
+            }
+            if (status == VEK_SUCCESS) status = VekWriteFlash32(bench.Handle, 0x5000, 0x1234'5678);
+            uint32_t value = 0;
+            if (status == VEK_SUCCESS) {
+                EXPECT_EQ(std::memcmp(&part[0x5000], "\x78\x56\x34\x12", 4), 0);
+                status = VekReadFlash32(bench.Handle, 0x4104, &value);
+            }
+            if (status == VEK_SUCCESS) {
+                EXPECT_EQ(std::memcmp(&value, &data[4], 4), 0);
+            }
+            step.Disarm();
+            MachineDelay(60'000'000);
+            EXPECT_EQ(VekReadFlash32(bench.Handle, 0x4000, &value), VEK_SUCCESS);
+            EXPECT_EQ(std::memcmp(&value, &before[0x4000], 4), 0);
         });
     }
 }

@@ -6,6 +6,7 @@
 #include "module6/jorsk_nvm.h"
 #include "storage/flash_transfer.h"
 #include "storage/image_helpers.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -104,19 +105,48 @@ VEK_STATUS ValidateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, IMAGE imag
 
 // ---- Update
 
-VEK_STATUS CopyDeviceAreas(VEK_ADAPTER_HANDLE handle, uint8_t* data_module) {
-    uint32_t in_flash = 0;
-    VEK_STATUS status = VekGetFlashModuleOffset(handle, JORSK_MODULE_DEVICE_DATA, &in_flash);
-    if (status != VEK_SUCCESS) return status;
+bool IsLeftOut(uint32_t module, uint32_t options) {
+    return module == JORSK_MODULE_OPAQUE && (options & VEK_JORSK_SKIP_OPAQUE_MODULE);
+}
+
+// What an update that failed has erased is still in the image.
+VEK_STATUS CopyEntry(VEK_ADAPTER_HANDLE handle, uint32_t in_flash, uint8_t* in_image) {
+    constexpr uint32_t kWords = JORSK_ENTRY_BYTES / sizeof(uint16_t);
+    uint32_t values[2] = {};
+    for (uint32_t i = 0; i < 2; ++i) {
+        const VEK_STATUS status = VekReadFlash32(handle, in_flash + 4 * i, &values[i]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    uint16_t of_adapter[kWords], of_image[kWords];
+    std::memcpy(of_adapter, values, sizeof of_adapter);
+    std::memcpy(of_image, in_image, sizeof of_image);
+    if (IsOwnValue(of_adapter, of_image, kWords)) std::memcpy(in_image, values, sizeof values);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS CopyDeviceAreas(VEK_ADAPTER_HANDLE handle, uint32_t in_flash, uint8_t* data_module) {
+    VEK_STATUS status = VEK_SUCCESS;
     for (const JORSK_DEVICE_AREA& area : kDeviceAreas) {
-        for (uint32_t at = area.Offset; at < area.Offset + area.Bytes; at += sizeof(uint32_t)) {
-            uint32_t value = 0;
-            status = VekReadFlash32(handle, in_flash + at, &value);
+        for (uint32_t at = area.Offset; at < area.Offset + area.Bytes; at += JORSK_ENTRY_BYTES) {
+            status = CopyEntry(handle, in_flash + at, data_module + at);
             if (status != VEK_SUCCESS) return status;
-            std::memcpy(data_module + at, &value, sizeof value);
         }
     }
     return VEK_SUCCESS;
+}
+
+// Nothing is replaced by an image that lacks one of the modules.
+VEK_STATUS FindModules(VEK_ADAPTER_HANDLE handle, const FLASH_MODULE_LIST& list, IMAGE image,
+                       uint32_t options) {
+    uint32_t active = 0;
+    VEK_STATUS status = _VekJorskGetActiveBank(handle, &active);
+    for (uint32_t i = 0; i < list.Count && status == VEK_SUCCESS; ++i) {
+        const uint32_t module = list.Modules[i];
+        const bool runs = module == JORSK_MODULE_BANK_B && module == active;
+        IMAGE found = {};
+        if (!runs && !IsLeftOut(module, options)) status = GetModule(handle, module, image, &found);
+    }
+    return status;
 }
 
 // Writing the base module puts the device's pointers into the image, where they need not lead to
@@ -132,7 +162,7 @@ VEK_STATUS WriteKeepingDirectory(VEK_ADAPTER_HANDLE handle, uint32_t module, IMA
 
 VEK_STATUS UpdateFromImage(VEK_ADAPTER_HANDLE handle, uint32_t module, IMAGE image,
                            uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress) {
-    if (module == JORSK_MODULE_OPAQUE && (options & VEK_JORSK_SKIP_OPAQUE_MODULE)) {
+    if (IsLeftOut(module, options)) {
         VekDebugPrint(VEK_TRACE_FLASH, "Skipping update of module %x\n", module);
         return VEK_SUCCESS;
     }
@@ -262,7 +292,14 @@ VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* ima
     if (!RangeFits(offset, JORSK_MODULE_UNIT, length)) return RefuseImage(kOutside);
 
     uint8_t* data = image + offset;
-    status = CopyDeviceAreas(handle, data);
+    uint32_t in_flash = 0;
+    status = VekGetFlashModuleOffset(handle, kModule, &in_flash);
+    if (status == VEK_FLASH_REGION_EMPTY && in_flash != 0) {
+        // The base module is erased, and with it the size that the checksum needs. The entries lie
+        // where the image has them, or are erased too.
+        return CopyDeviceAreas(handle, offset, data);
+    }
+    if (status == VEK_SUCCESS) status = CopyDeviceAreas(handle, in_flash, data);
     if (status != VEK_SUCCESS) return status;
     uint32_t size = 0;
     status = VekGetFlashModuleSize(handle, kModule, &size);
@@ -286,6 +323,7 @@ VEK_STATUS _VekJorskWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* 
                                  VEK_TRACE_FLASH, "Error: NVM image file verification failed\n");
     }
     const FLASH_MODULE_LIST list = ListFlashModules(handle);
+    if (status == VEK_SUCCESS) status = FindModules(handle, list, {image, length}, options);
     for (uint32_t i = 0; i < list.Count && status == VEK_SUCCESS; ++i) {
         status = UpdateFromImage(handle, list.Modules[i], {image, length}, options, progress);
     }

@@ -35,7 +35,12 @@ void TraceSettings(const VEK_LINK_SETTINGS& settings) {
     VekDebugPrint(VEK_TRACE_LINK, " LoopbackMode                 = 0x%X\n", settings.LoopbackMode);
 }
 
-VEK_STATUS CheckSpeeds(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+bool HasLoopbackMode(uint32_t mode) {
+    return mode == VEK_LOOPBACK_SWITCH || mode == VEK_LOOPBACK_NONE;
+}
+
+VEK_STATUS Check(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+    if (!HasLoopbackMode(settings.LoopbackMode)) return VEK_INVALID_PARAMETER;
     if (settings.LoopbackMode != VEK_LOOPBACK_NONE) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_LINK, "VEK_LOOPBACK_MODE_NONE is set\n");
     uint32_t possible = 0;
@@ -57,7 +62,7 @@ VEK_STATUS CheckSpeeds(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& setti
 }
 
 VEK_STATUS Apply(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* settings) {
-    const VEK_STATUS status = CheckSpeeds(handle, *settings);
+    const VEK_STATUS status = Check(handle, *settings);
     if (status != VEK_SUCCESS) return status;
     handle->LinkSettings = *settings;
     _VekJorskSetLoopbackMode(handle, settings);
@@ -79,7 +84,11 @@ VEK_STATUS _VekJorskResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* sett
                               VEK_LINK_STATE* state) {
     VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_LINK);
     if (settings != nullptr && settings != &handle->LinkSettings) {
+        const uint32_t mode_before = handle->LinkSettings.LoopbackMode;
         handle->LinkSettings = *settings;
+        if (!HasLoopbackMode(settings->LoopbackMode)) {
+            handle->LinkSettings.LoopbackMode = mode_before;
+        }
         TraceSettings(*settings);
     }
     const VEK_STATUS status =
@@ -143,7 +152,7 @@ void _VekJorskSetLoopbackMode(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS
     uint32_t current = VEK_LOOPBACK_NONE;
     (void)_VekJorskGetLoopbackMode(handle, &current);
     const uint32_t wanted = settings->LoopbackMode;
-    if (wanted == current || (wanted != VEK_LOOPBACK_SWITCH && wanted != VEK_LOOPBACK_NONE)) return;
+    if (wanted == current || !HasLoopbackMode(wanted)) return;
     const bool loops = wanted == VEK_LOOPBACK_SWITCH;
     VekDebugPrint(VEK_TRACE_LINK, "Setting loopback mode to: %s\n", loops ? "Switch" : "NONE");
     const uint32_t control = _VekReadMacRegister32Value(handle, JORSK_EXTENDED_CONTROL);

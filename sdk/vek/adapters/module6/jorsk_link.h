@@ -5,7 +5,8 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// Given settings become the adapter's even when they are refused.
+// Given settings become the adapter's even when they are refused, but for a loopback mode that it
+// lacks.
 VEK_STATUS _VekJorskResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                               VEK_LINK_STATE* state);
 VEK_STATUS _VekJorskGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state);

@@ -1,5 +1,6 @@
 #include "module6/jorsk_nvm.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "module6/hardware/jorsk_common.h"
@@ -146,6 +147,16 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t
     return VekWriteFlashRegion(handle, data, length, start, nullptr);
 }
 
+// An image may end inside a bank, which then keeps nothing of its old firmware.
+VEK_STATUS WriteShortBank(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
+                          uint32_t length, uint32_t size) {
+    return WithScratch<uint8_t>(size, [&](uint8_t* bank) {
+        std::memset(bank, ERASED_FLASH_BYTE, size);
+        std::memcpy(bank, data, length);
+        return _VekJorskWriteFlashModule(handle, module, bank, size);
+    });
+}
+
 VEK_STATUS RefuseActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     if (!JorskIsBank(module)) return VEK_SUCCESS;
     uint32_t active = 0;
@@ -175,7 +186,9 @@ VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* dat
                                                    : _VekJorskPreserveModulePointers(handle, data);
         if (JorskFailed(status, "Could not preserve modules pointers.\n")) return status;
     }
-    status = _VekJorskWriteFlashModule(handle, module, data, length);
+    status = JorskIsBank(module) && length < size
+                 ? WriteShortBank(handle, module, data, length, size)
+                 : _VekJorskWriteFlashModule(handle, module, data, length);
     if (JorskFailed(status, "Error writing module %d.\n", module)) return status;
     if (JorskIsBank(module)) {
         status = _VekJorskSwitchActiveBank(handle, module);
@@ -205,7 +218,8 @@ VEK_STATUS SwitchBank(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* base,
 
 // ---- Checksums
 
-// Runs `work(copy, checksum)` on a copy of the whole module and the checksum of that alone.
+// Runs `work(copy, checksum)` on a copy of the whole module and the checksum of that alone. An
+// erased module has none: one that is valid would make it look whole.
 template <typename Work>
 VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     uint32_t size = 0;
@@ -214,6 +228,7 @@ VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     return WithScratch<uint8_t>(size, [&](uint8_t* copy) {
         VEK_STATUS status = _VekJorskReadFlashModule(handle, module, 0, copy, size);
         if (JorskFailed(status, "Failed to read NVM Module %d.\n", module)) return status;
+        if (std::count(copy, copy + size, ERASED_FLASH_BYTE) == size) return VEK_FLASH_IMAGE_BAD;
         uint16_t checksum = 0;
         status = _VekJorskCalculateModuleChecksum(handle, module, copy, size, &checksum);
         if (JorskFailed(status, "Failed to calculate checksum.\n")) return status;
@@ -455,7 +470,9 @@ VEK_STATUS _VekJorskGetModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module
 
 VEK_STATUS _VekJorskUpdateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     return WithChecksum(handle, module, [&](uint8_t* holder, uint16_t checksum) {
-        std::memcpy(holder + PlacesOf(module).Checksum, &checksum, sizeof checksum);
+        const uint32_t place = PlacesOf(module).Checksum;
+        if (ImageValue<uint16_t>(holder, place) == checksum) return VEK_SUCCESS;
+        std::memcpy(holder + place, &checksum, sizeof checksum);
         return WriteChecksumHolder(handle, module, holder);
     });
 }

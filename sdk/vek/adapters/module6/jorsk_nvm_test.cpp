@@ -6,6 +6,7 @@
 #include <functional>
 #include <numeric>
 
+#include "module6/jorsk_flash.h"
 #include "module6/jorsk_flash_fixture.h"
 #include "module6/jorsk_image.h"
 #include "testing/fail_each_step_fixture.h"
@@ -112,6 +113,19 @@ TEST(JorskNvm, ChecksumsCoverWhatTheyShould) {
     for (const uint32_t place : {127, 0x1FFE, 0x2005}) bench.Bytes[place] ^= 0x55;
     EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(bench.Content(), factory);
+
+    // Right checksums are not written again, and an erased module gets none.
+    JorskModelFlash(bench.Device).StaysBusy = true;
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+    JorskModelFlash(bench.Device).StaysBusy = false;
+    for (const uint32_t module : {0x1000, 0x2000, 0x4000}) {
+        SCOPED_TRACE(module);
+        std::fill_n(&bench.Bytes[module], module != 0x1000 ? 0x2000 : 0x1000, 0xFF);
+        const JORSK_BYTES erased = bench.Content();
+        EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_FLASH_IMAGE_BAD);
+        EXPECT_EQ(bench.Content(), erased);
+        std::ranges::copy(factory, bench.Bytes.begin());
+    }
 }
 
 TEST(JorskNvm, OnlyTheIdleBankIsWrittenAndThenRuns) {
@@ -234,6 +248,79 @@ TEST(JorskImage, ADamagedOneIsNotWritten) {
     EXPECT_EQ(bench.Content(), factory);
 }
 
+TEST(JorskImage, WithoutOneOfItsModulesNothingIsWritten) {
+    NVM_BENCH bench;
+    const JORSK_BYTES factory = bench.Content();
+    for (const uint32_t pointer : {13, 25}) {
+        JORSK_BYTES image = NewImage();
+        image[pointer + 1] = 0;
+        Seal(image, 126, kFactory.BankA, kBankBytes, std::accumulate(&image[0], &image[126], 0));
+        EXPECT_EQ(bench.Update(image), VEK_FLASH_REGION_EMPTY) << pointer;
+        EXPECT_EQ(bench.Content(), factory);
+    }
+}
+
+TEST(JorskImage, AShortOneLeavesNoOldFirmwareInItsLastBank) {
+    NVM_BENCH bench;
+    JORSK_BYTES image = NewImage();
+    image.resize(0x6101);
+    ASSERT_EQ(bench.Update(image), VEK_SUCCESS);
+    image.resize(kUsed, 0xFF);
+    EXPECT_EQ(Part(bench.Content(), kFactory.BankB, kBankBytes),
+              Part(image, kFactory.BankB, kBankBytes));
+}
+
+// Both tries to write a sector end between its erase and its programming. What the first update
+// leaves of the addresses is in the caller's image only.
+TEST(JorskImage, TheRepeatAfterAFailureFindsTheAddresses) {
+    static uint32_t failing_sector;
+    using WRITE = VEK_STATUS (*)(const NVM_BENCH&, JORSK_BYTES&);
+    const struct {
+        uint32_t sector, programmed;
+        WRITE write;
+    } cases[] = {
+        {0x1000, 0, [](const NVM_BENCH& b, JORSK_BYTES& image) { return b.Update(image); }},
+        {0x1000, 28, [](const NVM_BENCH& b, JORSK_BYTES& image) { return b.Update(image); }},
+        {UINT32_MAX, 0,
+         [](const NVM_BENCH& b, JORSK_BYTES& image) {
+             return VekWriteFlashImage(b.Handle, image.data(), kUsed, nullptr);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        NVM_BENCH bench("pep=1");
+        const JORSK_BYTES addresses = Part(bench.Content(), 0x1008, 72);
+        JORSK_BYTES image = NewImage();
+        failing_sector = c.sector;
+        VEK_ADAPTER_FUNCTION_TABLE& table = bench.Handle->Table;
+        const auto erase_region = table.EraseFlashRegion;
+        const auto erase_image = table.EraseFlashImage;
+        table.EraseFlashRegion = [](VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size) {
+            const VEK_STATUS status = _VekJorskEraseFlashRegion(handle, offset, size);
+            return offset == failing_sector ? VEK_TIMEOUT : status;
+        };
+        table.EraseFlashImage = [](VEK_ADAPTER_HANDLE handle) {
+            const VEK_STATUS status = _VekJorskEraseFlashImage(handle);
+            return failing_sector == UINT32_MAX ? VEK_TIMEOUT : status;
+        };
+        EXPECT_EQ(c.write(bench, image), VEK_TIMEOUT);
+        EXPECT_EQ(bench.Bytes[0x1008 + 5], 0xFF);
+        table.EraseFlashRegion = erase_region;
+        table.EraseFlashImage = erase_image;
+        std::copy_n(&image[0x1000], c.programmed, &bench.Bytes[0x1000]);
+
+        EXPECT_EQ(c.write(bench, image), VEK_SUCCESS);
+        EXPECT_EQ(Part(bench.Content(), 0x1008, 72), addresses);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+
+        image = NewImage();
+        std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
+        EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), kUsed, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(Part(bench.Content(), 0x1008, 72), addresses);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    }
+}
+
 TEST(JorskImage, AModuleThatHasGrownNeedsRoomInTheDevicesLayout) {
     constexpr LAYOUT kSpacious = {0x1000, 0x3000, 0x5000, 0x7000};
     struct {
@@ -344,17 +431,16 @@ TEST(JorskImage, VerificationSkipsWhatIsTheDevices) {
 
 // ---- Failures
 
-// Whichever bank the base module points at holds one of these, whole.
+// The addresses are there, and whichever bank the base module points at holds one of these, whole.
 void ExpectSafeAfterFailure(const NVM_BENCH& bench, const JORSK_BYTES& before,
                             const JORSK_BYTES& image) {
     const JORSK_BYTES now = bench.Content();
     const uint32_t active = now[1] << 16 | now[2] << 8 | now[3];
-    if (active != 0xFF'FFFF) {  // else the base module itself was being written
-        ASSERT_EQ(active, now[11] & 1 ? kFactory.BankB : kFactory.BankA);
-        const JORSK_BYTES bank = Part(now, active, kBankBytes);
-        EXPECT_TRUE(bank == Part(image, active, kBankBytes) ||
-                    (now[2] == before[2] && bank == Part(before, active, kBankBytes)));
-    }
+    ASSERT_EQ(active, now[11] & 1 ? kFactory.BankB : kFactory.BankA);
+    const JORSK_BYTES bank = Part(now, active, kBankBytes);
+    EXPECT_TRUE(bank == Part(image, active, kBankBytes) ||
+                (now[2] == before[2] && bank == Part(before, active, kBankBytes)));
+    EXPECT_EQ(Part(now, 0x1008, 72), Part(before, 0x1008, 72));
     const JORSK_MODEL_FLASH& flash = JorskModelFlash(bench.Device);
     EXPECT_FALSE(flash.Selected || flash.UnownedCommands != 0);
     MachineDelay(60'000'000);
@@ -376,11 +462,34 @@ TEST(JorskUpdate, EveryFailingStepOfABankIsReportedAndSafe) {
             const VEK_STATUS status =
                 VekUpdateFlashModule(bench.Handle, module, &image[kFactory.BankA], 0x1000);
             const VEK_STATUS undisturbed = module == 21 ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
-            EXPECT_EQ(status == undisturbed, !step.Disarm());
-            EXPECT_TRUE(status != VEK_SUCCESS || status == undisturbed);
+            EXPECT_TRUE(step.Disarm() || status == undisturbed);
             ExpectSafeAfterFailure(bench, before, image);
+            if (status != VEK_SUCCESS) return;
+            EXPECT_EQ(module, 21u);
+            EXPECT_EQ(Part(bench.Content(), kFactory.BankA, 0x1000),
+                      Part(image, kFactory.BankA, 0x1000));
+            EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         });
     }
+}
+
+TEST(JorskUpdate, AnETrackIdLeavesTheRestOfItsModule) {
+    NVM_BENCH bench;
+    const JORSK_BYTES before = bench.Content();
+    FailEachStep({}, [&](FAILING_STEP& step) {
+        std::ranges::copy(before, bench.Bytes.begin());
+        step.Arm();
+        const VEK_STATUS status = VekWriteETrackId(bench.Handle, 0x1234'5678);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        JORSK_BYTES expected = before;
+        std::copy_n(&bench.Bytes[84], 4, &expected[84]);
+        std::copy_n(&bench.Bytes[126], 2, &expected[126]);
+        EXPECT_EQ(bench.Content(), expected);
+        MachineDelay(60'000'000);
+        if (status != VEK_SUCCESS) return;
+        EXPECT_EQ(bench.Bytes[87], 0x12);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    });
 }
 
 TEST(JorskUpdate, FailingStepsOfAnImageAreReportedAndSafe) {
@@ -392,8 +501,14 @@ TEST(JorskUpdate, FailingStepsOfAnImageAreReportedAndSafe) {
             std::ranges::copy(before, bench.Bytes.begin());
             JORSK_BYTES image = NewImage();
             step.Arm();
-            step.ExpectReported(bench.Update(image) == VEK_SUCCESS);
+            const VEK_STATUS status = bench.Update(image);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
             ExpectSafeAfterFailure(bench, before, image);
+            if (status != VEK_SUCCESS) return;
+            uint32_t module = 0, at = 0;
+            EXPECT_EQ(VekVerifyNvm(bench.Handle, image.data(), kUsed, &module, &at, nullptr),
+                      VEK_SUCCESS);
+            EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         });
     }
 }

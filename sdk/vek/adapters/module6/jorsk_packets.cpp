@@ -103,48 +103,20 @@ void AddFrameTag(VEK_ADAPTER_HANDLE handle, VEK_JORSK_TX_DESCRIPTOR* descriptor)
     descriptor->Flags = PutBits(descriptor->Flags, JORSK_TX_FLAGS_FRAME_TAG, 1);
 }
 
-// A buffer of the pool with the packet in it, or VEK_NO_TRANSMIT_BUFFER.
-uint32_t CopyToBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
-                      uint32_t length) {
-    const uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
-    if (buffer != VEK_NO_TRANSMIT_BUFFER) {
-        VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[buffer].Address, packet, length);
-    }
-    return buffer;
-}
-
 void Advance(VEK_JORSK_TX_QUEUE& ring) {
     ring.NextToUse = After(ring, ring.NextToUse);
     if (ring.LoadedCount != 0) --ring.LoadedCount;
 }
 
-VEK_STATUS Send(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
-                VEK_JORSK_TX_DESCRIPTOR* descriptor) {
-    VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
-    ring.FreeCount = 0;
-    (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &ring.FreeCount);
-    const uint32_t needed =
-        kFreeForLastDescriptor + !GetBits(descriptor->Flags, JORSK_TX_FLAGS_LAST);
-    if (ring.FreeCount < needed || !IsSetUp(ring)) return VEK_RESOURCE_UNAVAILABLE;
-
-    const uint32_t index = ring.NextToUse;
-    if (packet != nullptr) {
-        if (length > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
-        const uint32_t buffer = CopyToBuffer(handle, queue, packet, length);
-        if (buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-        JorskReleaseSlot(handle, queue, index);
-        ring.BufferSlots[index] = buffer;
-        descriptor->Address = handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
-        descriptor->Length = PutBits(descriptor->Length, JORSK_TX_LENGTH_BYTES, length);
-        AddFrameTag(handle, descriptor);
-        descriptor->Flags = PutBits(descriptor->Flags, JORSK_TX_FLAGS_DONE, 0);
-    }
-    Put(ring, index, *descriptor);
-    Advance(ring);
-    if (handle->TransmitMode != JORSK_PULL_MODE) {
-        return _VekJorskPushTransmitDescriptor(handle, queue, index, *descriptor);
-    }
-    return VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
+// All that moves a ring on or gives its buffers back: it may meet a queue in need of buffers, which
+// looks at every ring.
+template <typename Work>
+VEK_STATUS WithRings(VEK_ADAPTER_HANDLE handle, Work work) {
+    VEK_SPIN_LOCK* lock = &JorskOf(handle)->TxRingsLock;
+    VekAcquireSpinLock(lock);
+    const VEK_STATUS status = work();
+    VekReleaseSpinLock(lock);
+    return status;
 }
 
 // ---- Free descriptors
@@ -203,6 +175,86 @@ VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t hea
         JorskReleaseSlot(handle, queue, i);
     }
     return VEK_SUCCESS;
+}
+
+VEK_STATUS Reclaim(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) {
+    if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_AND_TAIL) {
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head/Tail position for TX resource count\n");
+        const uint32_t head = jorsk_read(_VekJorskHw(handle), JORSK_TX_HEAD(queue));
+        return ReclaimByHead(handle, queue, head, free);
+    }
+    if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK) {
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
+                      "Using Head-Writeback to calculate TX resource count\n");
+        return ReclaimByHead(handle, queue, WrittenBackHead(TxQueue(handle, queue)), free);
+    }
+    *free = ReclaimByDescriptors(handle, queue);
+    return VEK_SUCCESS;
+}
+
+// A queue gets its buffers back only when it is counted, which may not happen again.
+void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    for (uint32_t other = 0; other < JorskOf(handle)->TxQueueCount; ++other) {
+        uint32_t unused = 0;
+        if (other != queue && IsSetUp(TxQueue(handle, other))) {
+            (void)Reclaim(handle, other, &unused);
+        }
+    }
+}
+
+// ---- Sending
+
+// A buffer of the pool with the packet in it, or VEK_NO_TRANSMIT_BUFFER.
+uint32_t CopyToBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                      uint32_t length) {
+    uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
+    if (buffer == VEK_NO_TRANSMIT_BUFFER) {
+        ReclaimFromOthers(handle, queue);
+        buffer = _VekGetFreeTransmitBuffer(handle, queue);
+    }
+    if (buffer != VEK_NO_TRANSMIT_BUFFER) {
+        VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[buffer].Address, packet, length);
+    }
+    return buffer;
+}
+
+VEK_STATUS Place(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
+                 VEK_JORSK_TX_DESCRIPTOR* descriptor) {
+    VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    const uint32_t index = ring.NextToUse;
+    if (packet != nullptr) {
+        if (length > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
+        const uint32_t buffer = CopyToBuffer(handle, queue, packet, length);
+        if (buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
+        JorskReleaseSlot(handle, queue, index);
+        ring.BufferSlots[index] = buffer;
+        descriptor->Address = handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
+        descriptor->Length = PutBits(descriptor->Length, JORSK_TX_LENGTH_BYTES, length);
+        AddFrameTag(handle, descriptor);
+        descriptor->Flags = PutBits(descriptor->Flags, JORSK_TX_FLAGS_DONE, 0);
+    }
+    Put(ring, index, *descriptor);
+    Advance(ring);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS Send(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
+                VEK_JORSK_TX_DESCRIPTOR* descriptor) {
+    VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    ring.FreeCount = 0;
+    (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &ring.FreeCount);
+    const uint32_t needed =
+        kFreeForLastDescriptor + !GetBits(descriptor->Flags, JORSK_TX_FLAGS_LAST);
+    if (ring.FreeCount < needed || !IsSetUp(ring)) return VEK_RESOURCE_UNAVAILABLE;
+
+    const uint32_t index = ring.NextToUse;
+    const VEK_STATUS status =
+        WithRings(handle, [&] { return Place(handle, queue, packet, length, descriptor); });
+    if (status != VEK_SUCCESS) return status;
+    if (handle->TransmitMode != JORSK_PULL_MODE) {
+        return _VekJorskPushTransmitDescriptor(handle, queue, index, *descriptor);
+    }
+    return VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
 }
 
 // ---- Bursts
@@ -464,8 +516,9 @@ VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
 
     const BURST burst = {static_cast<const uint8_t*>(data), packet_length,
                          std::min(packets, *count), *count};
-    return WithScratch<uint32_t>(
-        burst.Packets, [&](uint32_t* buffers) { return Load(handle, queue, burst, buffers); });
+    return WithScratch<uint32_t>(burst.Packets, [&](uint32_t* buffers) {
+        return WithRings(handle, [&] { return Load(handle, queue, burst, buffers); });
+    });
 }
 
 VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -490,7 +543,7 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
     *count = 0;
     if (status != VEK_SUCCESS) return status;
     for (; *count < wanted; ++*count) {
-        status = HandOver(handle, queue, *count + 1);
+        status = WithRings(handle, [&] { return HandOver(handle, queue, *count + 1); });
         if (status != VEK_SUCCESS) return status;
     }
     if (handle->TransmitMode == JORSK_PULL_MODE) {
@@ -509,17 +562,14 @@ VEK_STATUS _VekJorskGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
     VEK_STATUS status = CheckRing(handle, queue);
     if (status != VEK_SUCCESS) return status;
 
-    if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_AND_TAIL) {
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head/Tail position for TX resource count\n");
-        const uint32_t head = jorsk_read(_VekJorskHw(handle), JORSK_TX_HEAD(queue));
-        status = ReclaimByHead(handle, queue, head, count);
-    } else if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK) {
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
-                      "Using Head-Writeback to calculate TX resource count\n");
-        status = ReclaimByHead(handle, queue, WrittenBackHead(TxQueue(handle, queue)), count);
-    } else {
-        *count = ReclaimByDescriptors(handle, queue);
-    }
+    status = WithRings(handle, [&] {
+        const VEK_STATUS counted = Reclaim(handle, queue, count);
+        // With so few a packet may be refused.
+        if (_VekCountFreeTransmitBuffers(handle) <= kFreeForLastDescriptor) {
+            ReclaimFromOthers(handle, queue);
+        }
+        return counted;
+    });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d TX resources available\n", *count);
     return status;
 }

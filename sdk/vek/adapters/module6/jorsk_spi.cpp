@@ -1,6 +1,7 @@
 #include "module6/jorsk_spi.h"
 
 #include "module6/jorsk_adapter.h"
+#include "registers/confirmed_read.h"
 #include "storage/flash_generic.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr uint32_t ATMEL_USE_BINARY_PAGES = 0x3D2A'80A6;
 constexpr BIT_FIELD HEADER_NEW_STATUS = Bits(23, 16);
 constexpr uint8_t STATUS_UNPROTECTED = 0x02;
 constexpr uint8_t STATUS_PROTECTED = 0xBE;
+constexpr BIT_FIELD STATUS_PROTECTION = Bits(5, 2);
 constexpr BIT_FIELD STATUS_BUSY = Bits(0, 0);
 constexpr BIT_FIELD ATMEL_STATUS_READY = Bits(7, 7);
 constexpr BIT_FIELD ATMEL_STATUS_PROTECTED = Bits(1, 1);
@@ -51,6 +53,12 @@ VEK_STATUS Tell(VEK_ADAPTER_HANDLE handle, uint8_t opcode) {
     JORSK_SPI spi = {handle};
     spi.Tell(opcode);
     return spi.Status;
+}
+
+// A second time only after a failure. What stays as it is here locks every other agent out.
+void WriteTwice(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
+    if (VekWriteMacRegister32(handle, reg, value) == VEK_SUCCESS) return;
+    (void)VekWriteMacRegister32(handle, reg, value);
 }
 
 VEK_STATUS StatusOfId(VEK_ADAPTER_HANDLE handle) {
@@ -85,6 +93,16 @@ void FindAtmelPageSize(JORSK_SPI& spi) {
     }
 }
 
+// A protected part ignores every erase and program, and reports nothing.
+void CheckProtection(JORSK_SPI& spi) {
+    VEK_STATUS controller = VEK_SUCCESS;
+    if (_VekJorskIsFlashBusy(spi.Handle, &controller)) {
+        return spi.Note(VekFirstFailure(controller, VEK_FLASH_BUSY));
+    }
+    const uint32_t status = spi.Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
+    if (GetBits(status, STATUS_PROTECTION) != 0) spi.Note(VEK_FLASH_REGION_PROTECTED);
+}
+
 void Identify(JORSK_SPI& spi) {
     VEK_FLASH_INFO& flash = spi.Handle->Flash;
     const uint32_t jedec_id = spi.Ask(READ_JEDEC_ID, 4, &JORSK_SPI::SettingsWithoutClock);
@@ -107,8 +125,9 @@ void Identify(JORSK_SPI& spi) {
     }
     (void)_VekApplyFlashPartInfo(spi.Handle, part, capacity);
     if (JorskHasAtmelFlash(spi.Handle)) FindAtmelPageSize(spi);
+    if (part->Unprotect == 1) CheckProtection(spi);
     if (!spi.Ok()) {
-        // Without its page size the part stays unidentified, and is asked again.
+        // The part stays unidentified, and is asked again.
         flash.FlashId = flash.PartId = 0;
         flash.FlashSize = flash.PartApplied = 0;
         return;
@@ -129,7 +148,7 @@ void Identify(JORSK_SPI& spi) {
 
 uint32_t JORSK_SPI::Read(uint32_t reg) {
     uint32_t value = 0;
-    Note(VekReadMacRegister32(Handle, reg, &value));
+    Note(_VekReadConfirmedMacRegister32(Handle, reg, &value));
     return value;
 }
 
@@ -141,8 +160,13 @@ void JORSK_SPI::Issue(uint32_t word) {
     if (Ok()) Status = _VekJorskSetSpiControlRegister(Handle, word);
 }
 
+// A part that stays selected takes the next command for more data.
 void JORSK_SPI::Deselect(uint32_t word) {
-    Note(_VekJorskSetSpiControlRegister(Handle, word | JORSK_SPI_DESELECT));
+    const VEK_STATUS status = _VekJorskSetSpiControlRegister(Handle, word | JORSK_SPI_DESELECT);
+    Note(status);
+    if (status != VEK_SUCCESS) {
+        (void)_VekJorskSetSpiControlRegister(Handle, word | JORSK_SPI_DESELECT);
+    }
 }
 
 uint32_t JORSK_SPI::Ask(uint8_t opcode, uint32_t bytes, uint32_t (JORSK_SPI::*settings)()) {
@@ -164,24 +188,25 @@ VEK_STATUS _VekJorskAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t wri
     const bool free = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kSemaphoreTries, kSemaphorePauseUs,
                               [&] { return !GetBits(spi.Read(SEMAPHORE), SEMAPHORE_TAKEN); });
     if (!free) return VEK_TIMEOUT;
+    spi.Write(SEMAPHORE, PutBits(0u, SEMAPHORE_TAKEN, 1));
     if (!spi.Ok()) return spi.Status;
 
-    spi.Write(SEMAPHORE, PutBits(0u, SEMAPHORE_TAKEN, 1));
     const uint64_t low = spi.Read(MASKED_PAIR_LOW);
     JorskOf(handle)->SavedRegisterPair = uint64_t{spi.Read(MASKED_PAIR_HIGH)} << 32 | low;
     spi.Write(MASKED_PAIR_LOW, UINT32_MAX);
     spi.Write(MASKED_PAIR_HIGH, UINT32_MAX);
     VekDelayMilliseconds(kOwnershipSettlesMs);
+    if (!spi.Ok()) (void)_VekJorskReleaseFlashOwnership(handle);
     return spi.Status;
 }
 
 VEK_STATUS _VekJorskReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry(VEK_TRACE_FLASH);
     const uint64_t saved = JorskOf(handle)->SavedRegisterPair;
+    WriteTwice(handle, MASKED_PAIR_LOW, static_cast<uint32_t>(saved));
+    WriteTwice(handle, MASKED_PAIR_HIGH, static_cast<uint32_t>(saved >> 32));
     JORSK_SPI spi = {handle};
-    spi.Write(MASKED_PAIR_LOW, static_cast<uint32_t>(saved));
-    spi.Write(MASKED_PAIR_HIGH, static_cast<uint32_t>(saved >> 32));
-    spi.Write(SEMAPHORE, PutBits(spi.Read(SEMAPHORE), SEMAPHORE_TAKEN, 0));
+    WriteTwice(handle, SEMAPHORE, PutBits(spi.Read(SEMAPHORE), SEMAPHORE_TAKEN, 0));
     return VEK_SUCCESS;
 }
 

@@ -83,7 +83,7 @@ struct JORSK_SPI {
     bool Ok() const { return Status == VEK_SUCCESS; }
     void Note(VEK_STATUS status) { Status = VekFirstFailure(Status, status); }
 
-    uint32_t Read(uint32_t reg);  // 0 when it is refused
+    uint32_t Read(uint32_t reg);  // 0 after a failure
     void Write(uint32_t reg, uint32_t value);
     void Issue(uint32_t word);
     void Deselect(uint32_t word);  // also after a failure
@@ -100,24 +100,35 @@ struct JORSK_SPI {
     VEK_STATUS Status = VEK_SUCCESS;
 };
 
-// Runs `work(spi)` with the controller enabled, and for VEK_FLASH_OWNERSHIP_WRITE between a write
-// enable and a write disable. Any ownership that the caller holds serves, and stays as it is.
+// Runs `work` under ownership. Any that the caller holds serves, and stays as it is.
+template <typename Work>
+VEK_STATUS WithJorskFlash(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work,
+                          const char* function = __builtin_FUNCTION()) {
+    if (OwnsFlash(handle)) return work();
+    VEK_STATUS status = VekAcquireFlashOwnership(handle, mode);
+    if (status != VEK_SUCCESS) {
+        return VekTraceFailure(status, VEK_TRACE_FLASH,
+                               "%s: Error: Failed to obtain flash ownership.\n", function);
+    }
+    status = work();
+    (void)VekReleaseFlashOwnership(handle);
+    return status;
+}
+
+// Runs `work(spi)` under ownership with the controller enabled, and for VEK_FLASH_OWNERSHIP_WRITE
+// between a write enable and a write disable.
 template <typename Work>
 VEK_STATUS WithJorskSpi(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work,
                         const char* function = __builtin_FUNCTION()) {
-    const bool takes_ownership = !OwnsFlash(handle);
-    JORSK_SPI spi = {handle};
-    if (takes_ownership) spi.Note(VekAcquireFlashOwnership(handle, mode));
-    if (!spi.Ok()) {
-        return VekTraceFailure(spi.Status, VEK_TRACE_FLASH,
-                               "%s: Error: Failed to obtain flash ownership.\n", function);
-    }
-    const bool writes = mode == VEK_FLASH_OWNERSHIP_WRITE;
-    spi.Note(_VekJorskEnableSpi(handle));
-    if (writes) spi.Note(_VekJorskFlashWriteEnable(handle));
-    if (spi.Ok()) work(spi);
-    if (writes) spi.Note(_VekJorskFlashWriteDisable(handle));
-    spi.Note(_VekJorskDisableSpi(handle));
-    if (takes_ownership) (void)VekReleaseFlashOwnership(handle);
-    return spi.Status;
+    const auto run = [&] {
+        const bool writes = mode == VEK_FLASH_OWNERSHIP_WRITE;
+        JORSK_SPI spi = {handle};
+        spi.Note(_VekJorskEnableSpi(handle));
+        if (writes) spi.Note(_VekJorskFlashWriteEnable(handle));
+        if (spi.Ok()) work(spi);
+        if (writes) spi.Note(_VekJorskFlashWriteDisable(handle));
+        spi.Note(_VekJorskDisableSpi(handle));
+        return spi.Status;
+    };
+    return WithJorskFlash(handle, mode, run, function);
 }

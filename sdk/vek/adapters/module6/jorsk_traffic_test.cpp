@@ -247,6 +247,32 @@ TEST(JorskTraffic, ABurstTakesOnlyWhatIsFreeAndKeepsItsBuffers) {
     }
 }
 
+TEST(JorskTraffic, EveryQueueSendsAfterBurstsOnTheOthers) {
+    for (const uint32_t method : {0, 2}) {
+        LOOP_BENCH bench;
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+        for (uint32_t queue = 0; queue < 20; ++queue) {
+            SCOPED_TRACE(queue);
+            for (uint32_t n = 0; n < 25; ++n) {
+                ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n), queue), VEK_SUCCESS) << n;
+            }
+            for (uint32_t n = 0; n < 25; ++n) {
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n));
+            }
+            TEST_FRAME data;
+            for (uint32_t n = 0; n < 31; ++n) {
+                std::ranges::copy(TestFrame(64, n), std::back_inserter(data));
+            }
+            uint32_t count = 31;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, queue, data.data(), data.size(), 64, &count),
+                      VEK_SUCCESS);
+            for (uint32_t n = 0; n < 31; ++n) {
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, n));
+            }
+        }
+    }
+}
+
 TEST(JorskTraffic, ThePushWindowEndsAt256) {
     LOOP_BENCH bench(JORSK_PUSH_MODE, 304);
     const TEST_FRAME frame = TestFrame(64);

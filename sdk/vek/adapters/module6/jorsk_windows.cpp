@@ -97,6 +97,6 @@ VEK_STATUS _VekJorskReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t index,
 VEK_STATUS _VekJorskWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t index, uint32_t value) {
     void* address = nullptr;
     const VEK_STATUS status = Locate(handle, index, true, &address);
-    if (status == VEK_SUCCESS) VekWriteMappedRegister32(address, value);
-    return status;
+    if (status != VEK_SUCCESS) return status;
+    return VekWriteMappedRegister32(address, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }

@@ -26,8 +26,10 @@ void ChangeFlashByte(BENCH& bench, uint32_t offset, uint8_t more) {
 TEST(JorskDiagnostics, AHealthyAdapterPassesItsWholeList) {
     BENCH bench("jorsk");
     EXPECT_EQ(bench.Listed(), (TEST_IDS{3, 20, 21, 19, 17, 56, 44, 41, 22, 61, 11, 63}));
-    EXPECT_EQ(bench.RunWholeList(), "");
-    EXPECT_FALSE(IsLooped(bench));
+    for (const uint32_t test : bench.Listed()) {
+        EXPECT_EQ(bench.Run(test), VEK_SUCCESS) << test;
+        EXPECT_FALSE(IsLooped(bench)) << test;
+    }
     EXPECT_EQ(VekGetTxMode(bench.Handle), JORSK_PULL_MODE);
 }
 

@@ -143,10 +143,10 @@ TEST(LorvexDiagnostics, CountsComeFromTheirRegisters) {
 const std::set<uint32_t> kMayLackFunction = {TULM_TEST_TRANSCEIVER_LOOPBACK,
                                              TULM_TEST_FLASH_SECURITY};
 
-struct LorvexWholeList : testing::TestWithParam<uint16_t> {};
+struct LorvexWholeList : testing::TestWithParam<std::pair<uint16_t, const char*>> {};
 
 TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
-    LORVEX_DIAGNOSTICS_BENCH bench(GetParam());
+    LORVEX_DIAGNOSTICS_BENCH bench(GetParam().first, GetParam().second);
     ShrinkPacketBuffer(bench.Handle);
     bool long_run = false;  // of many thousand packets, which the benchmark sits through
     bench.StopWhen([&] { return long_run && bench.Adapter->Statistics.PacketsReceived > 1500; });
@@ -163,8 +163,10 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, LorvexWholeList,
-                         testing::Values(kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345,
-                                         kLorvexV345X));
+                         testing::Values(std::pair(kLorvexV128, ""),
+                                         std::pair(kLorvexV128, "revision=0"),
+                                         std::pair(kLorvexV129, ""), std::pair(kLorvexV344, ""),
+                                         std::pair(kLorvexV345, ""), std::pair(kLorvexV345X, "")));
 
 // ---- Loopbacks
 

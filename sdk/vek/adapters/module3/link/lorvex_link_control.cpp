@@ -147,6 +147,7 @@ uint32_t ReportMedia(uint32_t media, const char* name) {
 VEK_STATUS VekLorvexResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                               VEK_LINK_STATE* state) {
     VEK_LINK_SETTINGS* stored = VekAllocate<VEK_LINK_SETTINGS>();
+    const uint32_t loopback_before = handle->LinkSettings.LoopbackMode;
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_LINK, "Entering VekLorvexResetLink ....\n");
     if (settings != nullptr) {
         handle->LinkSettings = *settings;
@@ -156,6 +157,10 @@ VEK_STATUS VekLorvexResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* sett
     }
     const VEK_STATUS status =
         settings != nullptr ? ApplySettings(handle, *settings) : VEK_NOT_ENOUGH_SPACE;
+    // Else every later reset without settings would ask for the refused one again.
+    if (status != VEK_SUCCESS && handle->LinkSettings.LoopbackMode != VEK_LOOPBACK_NONE) {
+        handle->LinkSettings.LoopbackMode = loopback_before;
+    }
     if (state != nullptr) (void)VekGetLinkState(handle, state);
     VekFreeMemory(stored);
     if (handle->MacType == VEK_MAC_V128) VekDelayMilliseconds(kV128LinkResetMs);

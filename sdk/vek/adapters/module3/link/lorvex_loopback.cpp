@@ -572,7 +572,10 @@ VEK_STATUS _VekLorvexSetExternalLoopback(VEK_ADAPTER_HANDLE handle) {
         (void)VekGetLinkState(handle, &state);
         return state.LinkEstablished != 0;
     });
-    return WriteTuning(handle, kExternalLoopbackTuning);
+    const VEK_STATUS tuned = WriteTuning(handle, kExternalLoopbackTuning);
+    // Else the next attempt would find the loopback there, and not tune it.
+    if (tuned != VEK_SUCCESS) (void)_VekLorvexClearExternalLoopback(handle);
+    return tuned;
 }
 
 VEK_STATUS _VekLorvexClearExternalLoopback(VEK_ADAPTER_HANDLE handle) {

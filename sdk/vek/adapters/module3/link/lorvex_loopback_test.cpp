@@ -98,6 +98,7 @@ TEST(LorvexLoopback, OneThatAPortLacksIsRefusedButAPlugNeedsNoSetting) {
     for (const auto& c : cases) {
         LORVEX_OPEN_BENCH bench(c.device, kTrafficFlags, c.settings);
         EXPECT_EQ(SetLoopback(bench.Handle, c.mode), c.status) << c.device << " " << c.mode;
+        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
         EXPECT_EQ(_VekLorvexInterface(bench.Handle)->LoopbackMode, VEK_LOOPBACK_NONE);
     }
 }
@@ -249,6 +250,8 @@ TEST(LorvexLoopback, AFailedPhyAccessIsToldAndChangesNoOtherBit) {
             LORVEX_OPEN_BENCH bench(c.device);
             ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
             uint16_t& phy = LorvexModelPhy(bench.Device).Registers[c.place];
+            const uint16_t& tuning =
+                LorvexModelPhy(bench.Device).Registers[MachinePhyPlace(3, 0xC485)];
             phy = c.others;
             for (const uint32_t mode : {c.mode, uint32_t{VEK_LOOPBACK_NONE}}) {
                 const uint16_t wanted = c.others | (mode == c.mode ? c.loopback : 0);
@@ -261,6 +264,7 @@ TEST(LorvexLoopback, AFailedPhyAccessIsToldAndChangesNoOtherBit) {
                 }
                 ASSERT_EQ(SetLoopback(bench.Handle, mode), VEK_SUCCESS);
                 EXPECT_EQ(phy, wanted);
+                EXPECT_EQ(tuning, mode == VEK_LOOPBACK_EXTERNAL ? 20 : 0);
             }
         }
     }

@@ -161,6 +161,17 @@ lorvex_status lorvex_read_i2c_byte_V129(lorvex_hw* hw, uint8_t offset, uint8_t d
     return status;
 }
 
+bool lorvex_module_answers(lorvex_hw* hw) {
+    VekTraceEntry();
+    bool answers = false;
+    if (WinSharedBus(hw) && Acquire(hw, true)) {
+        answers = Finish(hw, Send(hw, {LORVEX_I2C_MODULE}));
+        Release(hw, true);
+    }
+    LeaveSharedBus(hw);
+    return answers;
+}
+
 lorvex_status lorvex_write_i2c_byte_V129(lorvex_hw* hw, uint8_t offset, uint8_t device,
                                          uint8_t value) {
     VekTraceEntry();

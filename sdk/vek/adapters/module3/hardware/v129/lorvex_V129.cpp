@@ -250,10 +250,10 @@ lorvex_status lorvex_init_phy_ops_V129(lorvex_hw* hw) {
 
 lorvex_status lorvex_identify_phy_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    // Where there was nothing behind a cage, there may be a module now.
-    lorvex_status status = hw->phy.type == LORVEX_PHY_NONE && HasCage(hw)
-                               ? LORVEX_FAIL_PHY_ADDRESS
-                               : lorvex_identify_phy_generic(hw);
+    const bool cage_was_empty = hw->phy.type == LORVEX_PHY_NONE && HasCage(hw);
+    if (cage_was_empty && !lorvex_module_answers(hw)) return LORVEX_SUCCESS;
+    lorvex_status status =
+        cage_was_empty ? LORVEX_FAIL_PHY_ADDRESS : lorvex_identify_phy_generic(hw);
     if (status != LORVEX_SUCCESS) {
         if (hw->mac.ops.get_media_type(hw) == LORVEX_MEDIA_COPPER) return status;
         status = lorvex_identify_module_generic(hw);

@@ -1,6 +1,7 @@
 #include "module3/eeprom/lorvex_eeprom_image.h"
 
 #include <algorithm>
+#include <array>
 
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
@@ -9,12 +10,34 @@
 #include "module3/flash/lorvex_flash_layout.h"
 #include "module3/hardware/common/lorvex_words.h"
 #include "module3/lorvex_adapter.h"
+#include "storage/keeping.h"
 #include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t PER_PORT_BLOCK_POINTER = 40;
 constexpr uint32_t WORDS_FOR_BOTH_PORTS = 2 * LORVEX_ADDRESS_WORDS;
+
+// The adapter's addresses: a pointer word, and where behind it one or two of them lie.
+struct ADDRESS_PLACE {
+    uint32_t PointerWord;
+    uint32_t Distance;
+    uint32_t WordCount;
+    VEK_MAC_TYPE FirstType;
+    VEK_MAC_TYPE LastType;
+};
+
+constexpr ADDRESS_PLACE kAddressPlaces[] = {
+    {LORVEX_PORT0_POINTER, 1, LORVEX_ADDRESS_WORDS, VEK_MAC_V128, VEK_MAC_V345EM_A},
+    {LORVEX_PORT1_POINTER, 1, LORVEX_ADDRESS_WORDS, VEK_MAC_V128, VEK_MAC_V345EM_A},
+    {LORVEX_WORD6_POINTER, LORVEX_WORD6_ADDRESS, LORVEX_ADDRESS_WORDS, VEK_MAC_V129, VEK_MAC_V344},
+    {LORVEX_WORD6_POINTER, LORVEX_WORD6_ADDRESS_V345, LORVEX_ADDRESS_WORDS, VEK_MAC_V345,
+     VEK_MAC_V345},
+    {LORVEX_STORAGE_COPY_POINTER, LORVEX_STORAGE_COPY, WORDS_FOR_BOTH_PORTS, VEK_MAC_V129,
+     VEK_MAC_V345EM_A},
+    {PER_PORT_BLOCK_POINTER, 0, WORDS_FOR_BOTH_PORTS, VEK_MAC_V129, VEK_MAC_V345EM_A},
+};
+
 constexpr uint16_t BLANK_WORD = 0xFFFF;
 
 struct IMAGE {
@@ -32,17 +55,88 @@ VEK_STATUS KeepPointer(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t word) {
     return status;
 }
 
-// Copies `count` words that lie `distance` behind a pointer, wherever each side has them.
-VEK_STATUS KeepBehindPointer(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t pointer_word,
-                             uint32_t distance, uint32_t count) {
-    if (pointer_word >= image.Count) return VEK_SUCCESS;
-    const uint16_t in_image = image.Words[pointer_word];
-    uint16_t on_device = 0;
-    VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, pointer_word, &on_device);
-    if (lorvex_is_pointer_unset(in_image) || lorvex_is_pointer_unset(on_device)) return status;
-    for (uint32_t i = distance; i < distance + count && in_image + i < image.Count; i++) {
-        status = _VekLorvexReadEepromIfPresent(handle, on_device + i, &image.Words[in_image + i]);
-        if (status != VEK_SUCCESS) break;
+// Without an option ROM of the adapter none is written, so the image's must not be pointed to.
+VEK_STATUS KeepOptionRomPointer(VEK_ADAPTER_HANDLE handle, IMAGE image) {
+    if (LORVEX_OPTION_ROM_POINTER >= image.Count) return VEK_SUCCESS;
+    return _VekLorvexReadEepromIfPresent(handle, LORVEX_OPTION_ROM_POINTER,
+                                         &image.Words[LORVEX_OPTION_ROM_POINTER]);
+}
+
+// The addresses of a place in an image, and where the adapter has them.
+struct ADDRESS_MOVE {
+    uint32_t PointerWord;
+    uint32_t To;
+    uint32_t WordCount;  // 0: the image has no place for them
+    uint32_t From;       // 0: nor has the adapter
+    bool Done;
+};
+
+using ADDRESS_MOVES = std::array<ADDRESS_MOVE, std::size(kAddressPlaces)>;
+
+ADDRESS_MOVE FindInImage(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place) {
+    if (handle->MacType < place.FirstType || handle->MacType > place.LastType) return {};
+    if (place.PointerWord >= image.Count) return {};
+    const uint16_t pointer = image.Words[place.PointerWord];
+    const uint32_t first = pointer + place.Distance;
+    if (lorvex_is_pointer_unset(pointer) || first >= image.Count) return {};
+    return {place.PointerWord, first, std::min(place.WordCount, image.Count - first), 0, false};
+}
+
+VEK_STATUS FindMove(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place,
+                    ADDRESS_MOVE* move) {
+    *move = FindInImage(handle, image, place);
+    if (move->WordCount == 0) return VEK_SUCCESS;
+    uint16_t pointer = 0;
+    const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, place.PointerWord, &pointer);
+    if (!lorvex_is_pointer_unset(pointer)) move->From = pointer + place.Distance;
+    return status;
+}
+
+VEK_STATUS KeepAddress(VEK_ADAPTER_HANDLE handle, uint32_t on_device, uint16_t* own,
+                       uint32_t word_count) {
+    uint16_t address[LORVEX_ADDRESS_WORDS];
+    std::copy_n(own, word_count, address);
+    for (uint32_t i = 0; i < word_count; i++) {
+        const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, on_device + i, &address[i]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    if (IsOwnValue(address, own, word_count)) std::copy_n(address, word_count, own);
+    return VEK_SUCCESS;
+}
+
+// An image's own addresses while the adapter's protected blocks are merged into it.
+struct OWN_ADDRESSES {
+    ADDRESS_MOVES Places;
+    uint16_t Words[std::size(kAddressPlaces)][WORDS_FOR_BOTH_PORTS];
+};
+
+void SaveOwnAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, OWN_ADDRESSES* own) {
+    for (uint32_t i = 0; i < own->Places.size(); i++) {
+        const ADDRESS_MOVE place = own->Places[i] = FindInImage(handle, image, kAddressPlaces[i]);
+        std::copy_n(image.Words + place.To, place.WordCount, own->Words[i]);
+    }
+}
+
+// Where the adapter has no address, its blocks have brought erased words.
+void TakeOwnAddressesBack(IMAGE image, const OWN_ADDRESSES& own) {
+    for (uint32_t i = 0; i < own.Places.size(); i++) {
+        const ADDRESS_MOVE& place = own.Places[i];
+        for (uint32_t word = 0; word < place.WordCount; word += LORVEX_ADDRESS_WORDS) {
+            uint16_t* merged = image.Words + place.To + word;
+            const uint16_t* saved = own.Words[i] + word;
+            const uint32_t count = std::min(LORVEX_ADDRESS_WORDS, place.WordCount - word);
+            if (!IsOwnValue(merged, saved, count)) std::copy_n(saved, count, merged);
+        }
+    }
+}
+
+VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place) {
+    ADDRESS_MOVE move;
+    VEK_STATUS status = FindMove(handle, image, place, &move);
+    if (move.From == 0) return status;
+    for (uint32_t i = 0; i < move.WordCount && status == VEK_SUCCESS; i += LORVEX_ADDRESS_WORDS) {
+        status = KeepAddress(handle, move.From + i, image.Words + move.To + i,
+                             std::min(LORVEX_ADDRESS_WORDS, move.WordCount - i));
     }
     return status;
 }
@@ -57,39 +151,103 @@ void BlankAddressTable(IMAGE image) {
     }
 }
 
-VEK_STATUS KeepWord6Address(VEK_ADAPTER_HANDLE handle, IMAGE image) {
-    uint8_t address[2 * LORVEX_ADDRESS_WORDS] = {};
-    const VEK_STATUS status = _VekLorvexReadWord6MacAddress(handle, address);
-    if (status == VEK_FEATURE_NOT_SUPPORTED || status == VEK_EEPROM_INDEX_BAD) return VEK_SUCCESS;
-    if (status != VEK_SUCCESS) return status;
-    // It fails only where the image has no place for the words.
-    (void)_VekLorvexWriteWord6MacAddress(handle, image.Words, image.Count, address);
-    return VEK_SUCCESS;
-}
-
 // ---- Writing
 
-// A failed run on a serial part may have left its test pattern in words that were as `current`
-// says, so with `distrust` the part is asked.
-bool HoldsAlready(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value, const uint16_t* current,
-                  bool distrust) {
-    if (current == nullptr || current[word] != value) return false;
+VEK_STATUS WriteUnlessStored(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     uint16_t stored = 0;
-    return !distrust || (VekReadEeprom16(handle, word, &stored) == VEK_SUCCESS && stored == value);
+    const VEK_STATUS status = VekReadEeprom16(handle, word, &stored);
+    return status != VEK_SUCCESS || stored == value ? status
+                                                    : VekWriteEeprom16(handle, word, value);
 }
 
-VEK_STATUS WriteByWords(VEK_ADAPTER_HANDLE handle, IMAGE image, const uint16_t* current) {
+// A failed run on a serial part may have left its test pattern in words that were as `current`
+// says, so there the part is asked.
+VEK_STATUS WriteByWords(VEK_ADAPTER_HANDLE handle, const uint16_t* words, uint32_t first,
+                        uint32_t end, const uint16_t* current) {
     VekDebugPrint(VEK_TRACE_EEPROM, "Writing EEPOM buffer did ont succeed, trying write by word");
     const bool is_serial = handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL;
-    for (uint32_t word = 0; word < image.Count; word++) {
-        if (HoldsAlready(handle, word, image.Words[word], current, is_serial)) continue;
-        const VEK_STATUS status = VekWriteEeprom16(handle, word, image.Words[word]);
+    for (uint32_t word = first; word < end; word++) {
+        const uint16_t value = words[word];
+        const bool is_stored = current != nullptr && current[word] == value;
+        if (is_stored && !is_serial) continue;
+        const VEK_STATUS status = is_stored ? WriteUnlessStored(handle, word, value)
+                                            : VekWriteEeprom16(handle, word, value);
         if (status != VEK_SUCCESS) {
             return VekTraceFailure(status, VEK_TRACE_EEPROM | VEK_TRACE_ERROR,
                                    "Writing EEPOM word failed, terminating the loop.");
         }
     }
     return VEK_SUCCESS;
+}
+
+// Whether this move would write over an address that has yet to move.
+bool MustWait(const ADDRESS_MOVE& move, const ADDRESS_MOVES& moves) {
+    return std::any_of(moves.begin(), moves.end(), [&](const ADDRESS_MOVE& other) {
+        return &other != &move && other.From != 0 && !other.Done &&
+               move.To < other.From + other.WordCount && other.From < move.To + move.WordCount;
+    });
+}
+
+VEK_STATUS MoveAddress(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_MOVE& move) {
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t word = move.To; word < move.To + move.WordCount; word++) {
+        if (status == VEK_SUCCESS) status = WriteUnlessStored(handle, word, image.Words[word]);
+    }
+    if (status != VEK_SUCCESS) return status;
+    return WriteUnlessStored(handle, move.PointerWord, image.Words[move.PointerWord]);
+}
+
+// On a serial part the addresses go to their new places before anything else, each followed by its
+// pointer: whatever fails then or later, the next update finds them.
+VEK_STATUS MoveAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, ADDRESS_MOVES* moves) {
+    for (uint32_t i = 0; i < moves->size(); i++) {
+        const VEK_STATUS status = FindMove(handle, image, kAddressPlaces[i], &(*moves)[i]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    for (uint32_t i = 0; i < moves->size(); i++) {
+        const auto is_open = [](const ADDRESS_MOVE& move) { return !move.Done; };
+        const auto is_free = [&](const ADDRESS_MOVE& move) {
+            return !move.Done && !MustWait(move, *moves);
+        };
+        auto next = std::find_if(moves->begin(), moves->end(), is_free);
+        if (next == moves->end()) next = std::find_if(moves->begin(), moves->end(), is_open);
+        const VEK_STATUS status =
+            next->WordCount != 0 ? MoveAddress(handle, image, *next) : VEK_SUCCESS;
+        if (status != VEK_SUCCESS) return status;
+        next->Done = true;
+    }
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, IMAGE image, const uint16_t* current) {
+    ADDRESS_MOVES moves;
+    VEK_STATUS status = MoveAddresses(handle, image, &moves);
+    const auto is_moved = [&](uint32_t word) {
+        return std::any_of(moves.begin(), moves.end(), [&](const ADDRESS_MOVE& move) {
+            return move.WordCount != 0 &&
+                   (word == move.PointerWord || word - move.To < move.WordCount);
+        });
+    };
+    for (uint32_t first = 0, end = 0; first < image.Count && status == VEK_SUCCESS; first = end) {
+        while (first < image.Count && is_moved(first)) first++;
+        for (end = first; end < image.Count && !is_moved(end);) end++;
+        if (first == end) break;
+        status = VekWriteEepromBuffer16(handle, first, end - first, image.Words + first);
+        if (status != VEK_SUCCESS) status = WriteByWords(handle, image.Words, first, end, current);
+    }
+    // Half an image gets no valid checksum.
+    return status != VEK_SUCCESS ? status : VekUpdateAllEepromChecksums(handle);
+}
+
+VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, IMAGE image, bool takes_buffers) {
+    const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        const VEK_STATUS status =
+            takes_buffers ? VekWriteEepromBuffer16(handle, 0, image.Count, words) : VEK_NOT_ENABLED;
+        if (status == VEK_SUCCESS) return status;
+        return WriteByWords(handle, words, 0, image.Count, current);
+    };
+    return WriteShadowRamWords(handle, image.Words, image.Count, write,
+                               [&] { return VekUpdateAllEepromChecksums(handle); });
 }
 
 // ---- Protected blocks
@@ -188,17 +346,11 @@ VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* im
                                          uint32_t word_count) {
     const IMAGE words = {image, word_count};
     VEK_STATUS status = VEK_SUCCESS;
-    for (const uint32_t pointer_word : {LORVEX_PORT0_POINTER, LORVEX_PORT1_POINTER}) {
-        status = VekFirstFailure(
-            status, KeepBehindPointer(handle, words, pointer_word, 1, LORVEX_ADDRESS_WORDS));
+    for (const ADDRESS_PLACE& place : kAddressPlaces) {
+        status = VekFirstFailure(status, KeepAddresses(handle, words, place));
     }
-    if (handle->MacType < VEK_MAC_V129) return status;
-    BlankAddressTable(words);
-    if (handle->MacType <= VEK_MAC_V345) {
-        status = VekFirstFailure(status, KeepWord6Address(handle, words));
-    }
-    return VekFirstFailure(
-        status, KeepBehindPointer(handle, words, PER_PORT_BLOCK_POINTER, 0, WORDS_FOR_BOTH_PORTS));
+    if (handle->MacType >= VEK_MAC_V129) BlankAddressTable(words);
+    return status;
 }
 
 VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -218,7 +370,7 @@ VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* 
         keep(LORVEX_FREE_AREA_SIZE_V345);
     }
     if (handle->MacType < VEK_MAC_V345EM_X) keep(LORVEX_PHY_POINTER);
-    keep(LORVEX_OPTION_ROM_POINTER);
+    status = VekFirstFailure(status, KeepOptionRomPointer(handle, {image, word_count}));
     if (word_count == 0) return status;
 
     uint16_t first = image[0];
@@ -251,14 +403,11 @@ VEK_STATUS _VekLorvexWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t*
     }
     if (status != VEK_SUCCESS) return status;
 
-    const uint32_t count = std::min(word_count, size);
-    status = VEK_NOT_ENABLED;
-    if (takes_buffers) {
-        (void)VekUpdateEepromSizeWord(handle, image, count, nullptr);
-        status = VekWriteEepromBuffer16(handle, 0, count, image);
-    }
-    if (status != VEK_SUCCESS) status = WriteByWords(handle, {image, count}, current);
-    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
+    const IMAGE words = {image, std::min(word_count, size)};
+    if (takes_buffers) (void)VekUpdateEepromSizeWord(handle, image, words.Count, nullptr);
+    return handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL
+               ? WriteSerialPart(handle, words, current)
+               : WriteShadowRam(handle, words, takes_buffers);
 }
 
 VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -269,9 +418,13 @@ VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16
     lorvex_hw* hw = _VekLorvexHw(handle);
     const BLOCK_LIST given = {static_cast<lorvex_protected_block*>(blocks),
                               static_cast<uint16_t>(block_count)};
-    const VEK_STATUS status =
-        blocks != nullptr ? MergeGivenBlocks(hw, {image, word_count}, current, given)
-                          : MergeBlocksOfKinds(hw, {image, word_count}, current, block_kinds);
+    const IMAGE words = {image, word_count};
+    OWN_ADDRESSES own;
+    SaveOwnAddresses(handle, words, &own);
+    const VEK_STATUS status = blocks != nullptr
+                                  ? MergeGivenBlocks(hw, words, current, given)
+                                  : MergeBlocksOfKinds(hw, words, current, block_kinds);
+    if (status == VEK_SUCCESS) TakeOwnAddressesBack(words, own);
     if (status != VEK_SUCCESS || write != 1) return status;
     return VekWriteEepromImage(handle, image, word_count, 1, current);
 }

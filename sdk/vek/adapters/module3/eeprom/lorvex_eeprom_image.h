@@ -7,14 +7,17 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// The MAC addresses and the per-port block. What image or adapter has no place for is left out.
+// The MAC and storage addresses. What image or adapter has no place for is left out, and so is an
+// address that the adapter lacks.
 VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count);
-// Of a shadow RAM: the words that tell where this flash has its modules, and its size.
+// Of a shadow RAM: the words that tell where this flash has its modules, and its size. An option ROM
+// that the flash lacks stays absent.
 VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
 
-// Both write as many words as the adapter has, and update its checksums also after a failed write.
+// Both write as many words as the adapter has. After a failure a shadow RAM has its old words again;
+// a serial part is left without a valid checksum, but with its addresses for the next try.
 VEK_STATUS _VekLorvexWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                       uint32_t word_count, uint8_t overwrite_port,
                                       const uint16_t* current);

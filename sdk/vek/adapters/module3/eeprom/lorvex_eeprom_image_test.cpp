@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "module3/eeprom/lorvex_eeprom_access.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "module3/hardware/lorvex_hw.h"
 
@@ -17,17 +18,20 @@ void Copy(const WORD_LIST& from, uint32_t source, WORD_LIST* to, uint32_t target
     std::copy_n(from.begin() + source, count, to->begin() + target);
 }
 
-// The adapter gets a per-port block; the image has that and port 0 elsewhere, and other values in
-// all that belongs to an adapter.
+// The adapter gets storage addresses and a copy of them; the image has these and port 0 elsewhere,
+// and other values in all that belongs to an adapter.
 WORD_LIST GenericImage(LORVEX_STORAGE_BENCH& bench) {
     bench.SetWords(40, {0x180});
     bench.SetWords(0x180, {1, 2, 3, 4, 5, 6});
+    bench.SetWords(0x27, {0x186});
+    bench.SetWords(0x186, {7, 1, 2, 3, 4, 5, 6, 8});
     WORD_LIST image = bench.Words(0, kImageWords);
     std::fill(image.begin() + 0x180, image.end(), 0x0BAD);
     Copy(image, image[9], &image, 0x190, 6);
     image[9] = 0x190;
     image[40] = 0x1A0;
     image[55] = 0x1B0;
+    image[0x27] = 0x1C0;
     for (const uint32_t first : {image[9] + 1, image[10] + 1, image[6] + 4, image[6] + 17}) {
         std::fill_n(image.begin() + first, 3, 0x0BA0);
     }
@@ -67,6 +71,7 @@ TEST(LorvexEepromImage, WhatBelongsToTheAdapterSurvives) {
             }
             if (!overwrite && c.Device != kLorvexV128) {
                 Copy(before, 0x180, &expected, 0x1A0, 6);
+                Copy(before, 0x187, &expected, 0x1C1, 6);
                 std::fill_n(expected.begin() + 0x1B0, 6, 0xFFFF);
             }
 
@@ -75,6 +80,104 @@ TEST(LorvexEepromImage, WhatBelongsToTheAdapterSurvives) {
                 VEK_SUCCESS);
             expected[0x3F] = bench.Word(0x3F);
             EXPECT_EQ(bench.Words(0, kImageWords), expected);
+            EXPECT_TRUE(bench.IsSealed());
+        }
+    }
+}
+
+TEST(LorvexEepromImage, AnErasedAddressIsNoneAndAnAbsentOptionRomStaysAbsent) {
+    const struct {
+        WORD_LIST OfAdapter, Expected;
+    } cases[] = {
+        {{0xFFFF, 0xFFFF, 0xFFFF}, {0x0BA0, 0x0BA0, 0x0BA0}},
+        {{0x0BA0, 0xFFFF, 0xFFFF}, {0x0BA0, 0x0BA0, 0x0BA0}},
+        {{0x5402, 0x0356, 0xFFFF}, {0x5402, 0x0356, 0xFFFF}},
+    };
+    for (const uint16_t device : {kLorvexV129, kLorvexV344, kLorvexV345}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << device << " case " << &c - cases);
+            LORVEX_STORAGE_BENCH bench(device);
+            bench.SetWords(bench.Word(9) + 1, c.OfAdapter);
+            bench.SetWords(5, {0xFFFF});
+            WORD_LIST image = GenericImage(bench);
+            if (device != kLorvexV129) image[5] = 0x8100;
+            EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr),
+                      VEK_SUCCESS);
+            EXPECT_EQ(bench.Words(0x191, 3), c.Expected);
+            EXPECT_EQ(bench.Word(5), device == kLorvexV129 ? 0 : 0xFFFF);
+        }
+    }
+}
+
+// Words that a part takes before it is lost.
+uint32_t g_words_left;
+
+VEK_STATUS WriteWhilePresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
+    if (g_words_left == 0) return VEK_EEPROM_WRITE_FAILED;
+    g_words_left--;
+    return _VekLorvexWriteEeprom16(handle, word, value);
+}
+
+VEK_STATUS WriteRunWhilePresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t count,
+                                const uint16_t* words) {
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t i = 0; i < count && status == VEK_SUCCESS; i++) {
+        status = WriteWhilePresent(handle, word + i, words[i]);
+    }
+    return status;
+}
+
+TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfASerialPartAtAnyWord) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
+        LORVEX_STORAGE_BENCH bench(device);
+        const WORD_LIST generic = GenericImage(bench);
+        const WORD_LIST before = bench.Words(0, kImageWords);
+        const VEK_ADAPTER_FUNCTION_TABLE table = bench.Handle->Table;
+        const auto write = [&](WORD_LIST image) {
+            // Port 1 goes to where port 0 was.
+            std::fill_n(image.begin() + before[9], 6, 5);
+            image[10] = before[9];
+            return VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr);
+        };
+        for (uint32_t words = 0; words < kImageWords - 64; words += words < 40 ? 1 : 47) {
+            SCOPED_TRACE(testing::Message() << device << " lost after " << words);
+            bench.SetWords(0, before);
+            bench.Handle->Table.WriteEeprom16 = WriteWhilePresent;
+            bench.Handle->Table.WriteEepromBuffer16 = WriteRunWhilePresent;
+            g_words_left = words;
+            EXPECT_EQ(write(generic), VEK_EEPROM_WRITE_FAILED);
+            EXPECT_FALSE(bench.IsSealed());
+            bench.Handle->Table = table;
+            EXPECT_EQ(write(generic), VEK_SUCCESS);
+            EXPECT_TRUE(bench.IsSealed());
+            EXPECT_EQ(bench.Words(0x191, 3),
+                      WORD_LIST(&before[before[9] + 1], &before[before[9] + 4]));
+            EXPECT_EQ(bench.Words(before[9] + 1, 3),
+                      WORD_LIST(&before[before[10] + 1], &before[before[10] + 4]));
+        }
+    }
+}
+
+TEST(LorvexEepromImage, AFailedWriteLeavesAShadowRamAsItWas) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345, kLorvexV345X}) {
+        LORVEX_STORAGE_BENCH bench(device);
+        const WORD_LIST generic = GenericImage(bench);
+        ASSERT_EQ(VekUpdateAllEepromChecksums(bench.Handle), VEK_SUCCESS);
+        const WORD_LIST before = bench.Words();
+        bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t, uint32_t,
+                                                     const uint16_t* words) {
+            for (uint32_t word = 0; word < 0x20; word++) {
+                (void)_VekLorvexWriteEeprom16(handle, word, words[word]);
+            }
+            return VEK_EEPROM_WRITE_FAILED;
+        };
+        for (const uint32_t failing : {1, 3, 8, 30}) {
+            SCOPED_TRACE(testing::Message() << device << " word " << failing);
+            LorvexFailWordWrite(bench.Handle, failing);
+            WORD_LIST image = generic;
+            EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr),
+                      VEK_EEPROM_WRITE_FAILED);
+            EXPECT_EQ(bench.Words(), before);
             EXPECT_TRUE(bench.IsSealed());
         }
     }
@@ -105,7 +208,7 @@ TEST(LorvexEepromImage, WordByWordOnlyWhatDiffersIsWrittenAndAFailureIsReturned)
     };
     LorvexFailWordWrite(bench.Handle, 2);
     EXPECT_EQ(write(), VEK_EEPROM_WRITE_FAILED);
-    EXPECT_EQ(bench.Words(0x30, 3), (WORD_LIST{0x1111, 0, 0}));
+    EXPECT_EQ(bench.Words(0x30, 3), WORD_LIST(3, 0));
     EXPECT_TRUE(bench.IsSealed());
     EXPECT_EQ(write(), VEK_SUCCESS);
     EXPECT_EQ(bench.Words(0x30, 3), WORD_LIST(3, 0x1111));
@@ -117,9 +220,9 @@ TEST(LorvexEepromImage, AfterAFailedRunTheWordsAreMendedOneByOne) {
     WORD_LIST image = current;
     image[kMarkedWord] = 0x1111;
     // As the hardware code does when it fails after it has probed the page size.
-    bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t, uint32_t,
+    bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t,
                                                  const uint16_t*) {
-        (void)VekWriteEeprom16(handle, 0x11, 0x11);
+        (void)VekWriteEeprom16(handle, word, 0x11);
         return VEK_EEPROM_WRITE_FAILED;
     };
     EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, current.data()),
@@ -155,9 +258,12 @@ TEST(LorvexEepromImage, KeepsTheProtectedBlocks) {
         LORVEX_STORAGE_BENCH bench(device);
         bench.SetWords(0x30, {0x1234});
         bench.SetWords(0x38, {0x0002});
+        bench.SetWords(0x27, {0x1A0});
+        bench.SetWords(0x1A0, {7, 1, 2, 3, 4, 5, 6, 8});
         const WORD_LIST before = bench.Words(0, kImageWords);
         WORD_LIST image = before;
         image[0x30] = image[0x38] = image[image[9] + 1] = image[kMarkedWord] = 0x7771;
+        image[0x1A2] = image[image[6] + (device == kLorvexV345 ? 4 : 17)] = 0x7771;
         const auto merge = [&](uint8_t write) {
             return VekWriteEepromImageKeepConfig(bench.Handle, image.data(), kImageWords, write,
                                                  nullptr, kAllKinds, nullptr, 0);
@@ -172,6 +278,7 @@ TEST(LorvexEepromImage, KeepsTheProtectedBlocks) {
         });
         EXPECT_EQ(bench.Words(0, kImageWords), before);
 
+        bench.SetWords(before[10] + 1, {0xFFFF, 0xFFFF, 0xFFFF});  // port 1 has no address
         EXPECT_EQ(merge(1), VEK_SUCCESS);
         WORD_LIST expected = before;
         expected[kMarkedWord] = 0x7771;

@@ -13,8 +13,6 @@
 namespace {
 
 // In the block of word 6.
-constexpr uint32_t WORD6_ADDRESS = 17;
-constexpr uint32_t WORD6_ADDRESS_V345 = 4;
 constexpr uint32_t WORD6_FUNCTION_CONTROL = 5;
 constexpr uint16_t FUNCTIONS_SWAPPED_V128 = 1u << 10;
 constexpr uint16_t FUNCTIONS_SWAPPED = 1u << 3;
@@ -22,10 +20,6 @@ constexpr uint16_t FUNCTION0_STAYS_PORT0 = 1u << 0;
 
 constexpr uint32_t FUNCTION_CONTROL_V345 = 1;
 constexpr uint16_t FUNCTIONS_SWAPPED_V345 = 1u << 15;
-
-constexpr uint32_t SAN_BLOCK_POINTER = 0x27;
-constexpr uint32_t SAN_COPY = 1;
-constexpr uint32_t SAN_COPY_OF_FUNCTION1 = 4;
 
 constexpr uint32_t NVM_VERSION = 0x18;
 constexpr BIT_FIELD NVM_VERSION_MAJOR = Bits(15, 12);
@@ -140,8 +134,9 @@ VEK_STATUS WriteSanAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address) {
     if (lorvex_set_san_mac_addr(_VekLorvexHw(handle), address) != LORVEX_SUCCESS) {
         return VEK_FEATURE_NOT_SUPPORTED;
     }
-    (void)WriteAddressBehind(handle, SAN_BLOCK_POINTER,
-                             FunctionOf(handle) == 1 ? SAN_COPY_OF_FUNCTION1 : SAN_COPY, address);
+    const uint32_t copy = FunctionOf(handle) == 1 ? LORVEX_ADDRESS_WORDS : 0;
+    (void)WriteAddressBehind(handle, LORVEX_STORAGE_COPY_POINTER, LORVEX_STORAGE_COPY + copy,
+                             address);
     return VEK_SUCCESS;
 }
 
@@ -194,7 +189,8 @@ VEK_STATUS _VekLorvexGetWord6MacAddressOffset(VEK_ADAPTER_HANDLE handle, const u
     if (status != VEK_SUCCESS) return status;
 
     const VEK_MAC_TYPE type = handle->MacType;
-    const uint32_t first = block + (type == VEK_MAC_V345 ? WORD6_ADDRESS_V345 : WORD6_ADDRESS);
+    const uint32_t first =
+        block + (type == VEK_MAC_V345 ? LORVEX_WORD6_ADDRESS_V345 : LORVEX_WORD6_ADDRESS);
     if (type < VEK_MAC_V129 || type > VEK_MAC_V345 || lorvex_is_pointer_unset(block) ||
         block >= word_count || first > UINT16_MAX) {
         return VEK_FEATURE_NOT_SUPPORTED;

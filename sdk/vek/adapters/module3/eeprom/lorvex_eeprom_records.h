@@ -18,6 +18,12 @@ constexpr uint32_t LORVEX_WORD6_POINTER = 6;
 constexpr uint32_t LORVEX_PORT0_POINTER = 9;  // a port's address follows the word pointed to
 constexpr uint32_t LORVEX_PORT1_POINTER = 10;
 constexpr uint32_t LORVEX_ADDRESS_TABLE_POINTER = 0x37;
+constexpr uint32_t LORVEX_STORAGE_COPY_POINTER = 0x27;
+
+// Where the address begins in the block that the pointer names.
+constexpr uint32_t LORVEX_WORD6_ADDRESS = 17;
+constexpr uint32_t LORVEX_WORD6_ADDRESS_V345 = 4;
+constexpr uint32_t LORVEX_STORAGE_COPY = 1;  // function 0's; that of function 1 follows
 
 // A pointer that is unset, or leads out of the EEPROM, gives VEK_EEPROM_INDEX_BAD. The copies of an
 // address in the SAN block and in the table are written too, but their failure is not reported.

@@ -33,7 +33,7 @@ constexpr lorvex_protected_block kProtectedBlocks[] = {
     {0x33, 0x0040, 0, 0x00, 3, 0xFFFF, nullptr}, {0x37, 0x0002, 1, 0x00, 6, 0xFFFF, nullptr},
     {0x38, 0x0020, 0, 0x00, 1, 0x0003, nullptr}, {0x06, 0x0100, 1, 0x07, 1, 0x2000, nullptr},
     {0x00, 0x0100, 0, 0x00, 1, 0x0700, nullptr}, {0x06, 0x0020, 1, 0x11, 3, 0xFFFF, nullptr},
-    {0x20, 0x1000, 1, 0x00, 0, 0xFFFF, nullptr},
+    {0x20, 0x1000, 1, 0x00, 0, 0xFFFF, nullptr}, {0x06, 0x0020, 1, 0x04, 3, 0xFFFF, nullptr},
 };
 
 // The part of a section that is at hand: all the rest of an image, or what was read last.
@@ -221,6 +221,8 @@ lorvex_status lorvex_get_protected_blocks_V345(lorvex_hw* hw, lorvex_protected_b
                                                const uint16_t* image, uint32_t image_words) {
     VekTraceEntry();
     if (count == nullptr) return LORVEX_FAIL_ARGUMENT;
-    return lorvex_get_protected_blocks_from_table(hw, kProtectedBlocks, std::size(kProtectedBlocks),
-                                                  blocks, count, kinds, image, image_words);
+    // The embedded variants have no address in the last one.
+    const uint32_t rows = std::size(kProtectedBlocks) - (hw->mac.type != lorvex_mac_V345);
+    return lorvex_get_protected_blocks_from_table(hw, kProtectedBlocks, rows, blocks, count, kinds,
+                                                  image, image_words);
 }

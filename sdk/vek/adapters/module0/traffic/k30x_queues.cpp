@@ -51,13 +51,14 @@ uint32_t RxQueueMeant(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
 
 VEK_STATUS _VekK30xSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
-    const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
     if (control == nullptr) return VEK_INVALID_PARAMETER;
     VekStoreShared(k30x->CurrentTxQueue, queue);
     if (k30x->TxQueueCount > 1 && control->ring == nullptr) {
         const VEK_STATUS status = AddMissingTransmitRings(handle);
         if (status != VEK_SUCCESS) return status;
     }
+    if (!K30xIsRingInUse(control)) _VekK30xSetupTransmitStructuresPerQueue(handle, control, queue);
     EnableTransmitQueue(handle, queue);
     return VEK_SUCCESS;
 }
@@ -67,11 +68,13 @@ VEK_STATUS _VekK30xSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) 
     VEK_K30X_RX_CONTROL* control = K30xRxQueue(handle, queue);
     if (control == nullptr) return VEK_INVALID_PARAMETER;
     VekStoreShared(k30x->CurrentRxQueue, queue);
-    if (k30x->RxQueueCount < 2 || control->ring != nullptr) return VEK_SUCCESS;
-    const VEK_STATUS status =
-        _VekK30xAllocateReceiveResources(handle, K30X_DEFAULT_COUNT, 0, queue);
-    if (status == VEK_SUCCESS) _VekK30xSetupReceiveStructuresPerQueue(handle, control, queue);
-    return status;
+    if (k30x->RxQueueCount > 1 && control->ring == nullptr) {
+        const VEK_STATUS status =
+            _VekK30xAllocateReceiveResources(handle, K30X_DEFAULT_COUNT, 0, queue);
+        if (status != VEK_SUCCESS) return status;
+    }
+    if (!K30xIsRingInUse(control)) _VekK30xSetupReceiveStructuresPerQueue(handle, control, queue);
+    return VEK_SUCCESS;
 }
 
 uint32_t _VekK30xGetCurrentTxQueue(VEK_ADAPTER_HANDLE handle) {

@@ -18,15 +18,21 @@ bool IsUnused(const VEK_K30X_DESCRIPTOR& descriptor) {
 
 uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue) {
     uint32_t counted = 0;
+    uint32_t contexts = 0;  // right before the descriptor that is looked at
     for (uint32_t index = control->next_to_use; counted < control->descriptor_count;
          index = K30xNextIndex(control, index), ++counted) {
         const VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[index]);
-        if (IsUnused(descriptor) || IsContext(handle->MacType, descriptor)) continue;
-        if (!(descriptor.Word[3] & K30X_TX_DONE)) {
+        if (IsContext(handle->MacType, descriptor)) {
+            ++contexts;
+            continue;
+        }
+        if (!IsUnused(descriptor) && !(descriptor.Word[3] & K30X_TX_DONE)) {
+            counted -= contexts;  // they wait as their packet does
             VekDebugPrint(VEK_TRACE_TRANSMIT,
                           "Desc index %d not clean, TX resources available: %d\n", index, counted);
             break;
         }
+        contexts = 0;
         K30xReleaseBufferOf(handle, control, queue, index);
     }
     return counted != 0 ? counted - 1 : 0;

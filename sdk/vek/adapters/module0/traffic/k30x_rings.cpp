@@ -358,7 +358,7 @@ void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
     VekKernelMemset(control->ring, 0, RingBytes(control));
     control->next_to_use = 0;
     control->free_count = control->descriptor_count;
-    control->reserved = 0;
+    control->loaded_count = 0;
     // A start without a reset finds the buffers of the last frames still attached.
     for (uint32_t i = 0; i < control->descriptor_count; ++i) {
         K30xReleaseBufferOf(handle, control, queue, i);

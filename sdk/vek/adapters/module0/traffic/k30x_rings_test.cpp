@@ -107,6 +107,22 @@ TEST(K30xRings, AFailedAllocationIsReportedAndCanBeRepeated) {
     });
 }
 
+TEST(K30xRings, ANewRingWorksAsSoonAsItsQueueIsChosen) {
+    for (const VEK_MAC_TYPE index : {K30X_K302, K30X_K305, K30X_K361, K30X_K366, K30X_K461}) {
+        SCOPED_TRACE(index);
+        K30X_LOOP_BENCH bench(index);
+        for (const uint32_t count : {0, 64}) {
+            ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+            ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, count, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, count, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 0), VEK_SUCCESS);
+            ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+        }
+    }
+}
+
 TEST(K30xRings, AQueueWithoutARingInUseOffersNothing) {
     K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K366));
     VEK_ADAPTER_HANDLE handle = bench.Handle;

@@ -19,7 +19,6 @@ constexpr uint32_t FLAG_END_OF_PACKET = 0x1;
 constexpr BIT_FIELD STATUS = Bits(7, 0);
 constexpr BIT_FIELD SHORT_STATUS = Bits(3, 0);
 
-constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
 constexpr uint32_t kReservedDescriptors = 3;  // the end of a packet may take the first of them
 
 // Word 2 of a data descriptor, without length and end of packet.
@@ -157,24 +156,36 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
                       "Copying buffer offset %d to descriptor index %d for packetsize %d\n", packet,
                       index, batch.PacketLength);
         if (loaded >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
+        K30xReleaseBufferOf(handle, control, queue, index);
         control->buffer_indices[index] = buffer;
         K30xSetBufferAddress(&descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
         K30xWriteDescriptor(&control->ring[index], descriptor);
     }
+    control->loaded_count = std::max(control->loaded_count, count);
     return VEK_SUCCESS;
+}
+
+// `room` is for descriptors, `free` also for packets. An idle ring can be filled whole, and is then
+// sent again and again.
+uint32_t LimitCount(const VEK_K30X_TX_CONTROL* control, uint32_t packets, uint32_t count,
+                    uint32_t room, uint32_t free) {
+    const uint32_t size = control->descriptor_count;
+    if (count >= size) return room == size - 1 ? size : room;
+    return std::min(count, packets <= free ? room : free);
 }
 
 // *count is that of a success.
 VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t* count) {
-    uint32_t free = 0;
-    const VEK_STATUS counted = VekGetTransmitResourceCountOnQueue(handle, queue, &free);
+    uint32_t room = 0;
+    const VEK_STATUS counted = VekGetTransmitDescriptorCountOnQueue(handle, queue, &room);
+    const uint32_t free = std::min(room, _VekCountFreeTransmitBuffers(handle));
     if (batch.Packets == 0) return VEK_INVALID_PARAMETER;
     if (counted == VEK_HARDWARE_FAILURE) return counted;
     if (free == 0) return VEK_RESOURCE_UNAVAILABLE;
     if (batch.PacketLength > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
 
     VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
-    *count = *count == kWholeRing ? control->descriptor_count : std::min(*count, free);
+    *count = LimitCount(control, batch.Packets, *count, room, free);
     if (*count == 0) return VEK_SUCCESS;
     batch.Packets = std::min(batch.Packets, *count);
     batch.Buffers = VekAllocate<uint32_t>(batch.Packets);
@@ -188,7 +199,7 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
 VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t* count) {
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     // A tail that went all the way round would say that the ring is empty.
-    if (*count == control->descriptor_count) --*count;
+    *count = std::min({*count, control->loaded_count, control->descriptor_count - 1});
     uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         return VekTraceFailure(
@@ -202,6 +213,8 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, u
     }
     _VekK30xWriteRegister(handle, control->tail_register, index);
     control->next_to_use = index;
+    // A ring that was loaded whole comes round again.
+    if (control->loaded_count != control->descriptor_count) control->loaded_count -= *count;
     return VEK_SUCCESS;
 }
 
@@ -259,6 +272,7 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, u
     K30xTraceDescriptor("Transmitting with: Tx Desc:", placed);
     K30xWriteDescriptor(&control->ring[control->next_to_use], placed);
     control->next_to_use = K30xNextIndex(control, control->next_to_use);
+    if (control->loaded_count != 0) --control->loaded_count;
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Tailoffset = 0x%08X and NextAvailDesc = %08X\n",
                   control->tail_register, control->next_to_use);
     _VekK30xWriteRegister(handle, control->tail_register, control->next_to_use);

@@ -189,16 +189,12 @@ VEK_STATUS _VekK30xSetupOffloadDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t q
         status = _VekK30xSetupChecksumContext(handle, data, context, context_needed);
     }
     if ((offloads & VEK_CAPABILITY_LINKSEC) && handle->LinkSecActive != 0) {
-        *context_needed = false;
         status = SetupLinkSec(handle->MacType, data);
     } else if (offloads & VEK_CAPABILITY_IPSEC) {
         status = SetupIpSec(handle, data, context);
         if (status == VEK_SUCCESS) *context_needed = true;
     }
-    if (offloads & VEK_CAPABILITY_TIME_SYNC) {
-        *context_needed = false;
-        status = SetupTimeStamp(handle->MacType, data);
-    }
+    if (offloads & VEK_CAPABILITY_TIME_SYNC) status = SetupTimeStamp(handle->MacType, data);
     if (offloads & VEK_CAPABILITY_BCN) {
         status = SetupCongestionTag(handle->MacType, data, context);
         if (status == VEK_SUCCESS) *context_needed = true;

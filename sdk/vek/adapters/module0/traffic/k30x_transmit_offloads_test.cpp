@@ -43,7 +43,7 @@ TEST(K30xTransmitOffloads, ChecksumsOnTheWireAreRight) {
         uint8_t protocol;
     } cases[] = {
         {K30X_K361, 1, 0x5, 6},  {K30X_K390, 2, 0x5, 6},         {K30X_K365, 1, 0x5, 6},
-        {K30X_K366, 0, 0x1, 17}, {K30X_K461, 0, 0x20'0001, 132},
+        {K30X_K366, 0, 0x1, 17}, {K30X_K461, 0, 0x21'0001, 132},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
@@ -117,7 +117,13 @@ TEST(K30xTransmitOffloads, EachOffloadMarksItsDescriptors) {
         {"LinkSec", K30X_K366, 0x4000, 6, 0x4'0000, 0},
         {"LinkSec of a chipset", K30X_ZWB1, 0x4000, 6, 0x1000'0000, 0},
         {"IPsec", K30X_K366, 0x8000, 6, 0, 0x400, {0x1C14, 3, 0x2020'6C12, 0}},
-        {"a time stamp drops the context", K30X_K475, 0x1'0001, 6, 0x0208'0000, 0x300},
+        {"LinkSec and a time stamp beside checksums",
+         K30X_K366,
+         0x1'4001,
+         6,
+         0x020C'0000,
+         0x300,
+         {0x1C14, 0, 0x2020'0C00, 0}},
         {"an extended time stamp", K30X_K364, 0x1'0000, 6, 0, 0x10},
         {"congestion tag", K30X_K366, 0x8'0000, 6, 0, 0x80, {0, 0, 0x2020'0000, 0}},
         {"no clock", K30X_K365, 0x1'0000, 6, 0, 0, {}, VEK_NOT_IMPLEMENTED},

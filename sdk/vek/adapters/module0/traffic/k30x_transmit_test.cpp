@@ -191,4 +191,61 @@ TEST(K30xTransmit, ALoadedPacketLiesInTheBufferOfTheNextDescriptor) {
     EXPECT_EQ(TEST_FRAME(buffer, buffer + frame.size()), frame);
 }
 
+TEST(K30xTransmit, ABurstWaitsBehindTheFramesBeforeIt) {
+    for (const uint32_t method : {1, 2, 4}) {
+        for (const uint32_t offloads : {0, 1}) {
+            SCOPED_TRACE(method);
+            SCOPED_TRACE(offloads);
+            K30X_LOOP_BENCH bench(K30X_K330, 1);
+            UseMethod(bench, method);
+            bench.Handle->EnabledOffloads = offloads;  // each frame has a context descriptor
+            bench.Handle->Configuration.Packet = offloads;
+            uint32_t count = 9;
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, 0u) << "nothing was loaded";
+
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+            for (uint32_t n = 0; n < 3; ++n) {
+                ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70, n)), VEK_SUCCESS);
+            }
+            const TEST_FRAME burst = TestFrame(80);
+            count = 0xFFFF'FFFF;
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, burst.data(), 80, 80, &count),
+                      VEK_SUCCESS);
+            EXPECT_EQ(count, offloads ? 25u : 28u);
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+            for (uint32_t n = 0; n < 3; ++n) {
+                EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70, n));
+            }
+            for (uint32_t n = 0; n < count; ++n) EXPECT_EQ(ReceiveTestFrame(bench.Handle), burst);
+
+            count = 9;
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, 0u) << "all that was loaded has left";
+            EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(90)), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(90));
+        }
+    }
+}
+
+TEST(K30xTransmit, ARingIsLoadedAndSentAgainAndAgain) {
+    for (const uint32_t method : {1, 2, 4}) {
+        SCOPED_TRACE(method);
+        K30X_LOOP_BENCH bench(K30X_K461, 1);
+        UseMethod(bench, method);
+        for (uint32_t round = 0; round < 70; ++round) {
+            const TEST_FRAME frame = TestFrame(60, round);
+            uint32_t count = round % 2 ? 32 : 0xFFFF'FFFF;
+            ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+            for (uint32_t again = 0; again < 3; ++again) {
+                count = 40;
+                ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+                ASSERT_EQ(count, 31u);
+                for (uint32_t n = 0; n < 31; ++n) ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+            }
+        }
+        EXPECT_GE(FreeBuffers(bench), 63u);
+    }
+}
+
 }  // namespace

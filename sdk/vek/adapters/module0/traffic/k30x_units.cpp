@@ -195,8 +195,7 @@ VEK_STATUS _VekK30xSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
     *buffer_count = kFifoBuffers;
     if (!enable || handle->MacType != K30X_K366) {
         (void)VekFreeReceiveResources(handle);
-        (void)SelectQueues(handle, 0);
-        return VEK_SUCCESS;
+        return SelectQueues(handle, 0);
     }
     constexpr VEK_DEBUG_MASK kMask = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE;
     VekDebugPrint(kMask, "Setting TX FIFO size to 2 buffers of 20K\n");
@@ -207,6 +206,6 @@ VEK_STATUS _VekK30xSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
     _VekK30xSetBits(handle, K30X_MRQC, MRQC_TRAFFIC_CLASSES);
     (void)VekSetTxDescriptorType(handle, K30X_DESCRIPTOR_ADVANCED);
     (void)VekSetRxDescriptorType(handle, K30X_DESCRIPTOR_ADVANCED);
-    (void)SelectQueues(handle, 0);
-    return SelectQueues(handle, kQueueOfSecondBuffer);
+    const VEK_STATUS status = SelectQueues(handle, 0);
+    return VekFirstFailure(status, SelectQueues(handle, kQueueOfSecondBuffer));
 }

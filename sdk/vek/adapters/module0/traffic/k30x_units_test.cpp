@@ -4,6 +4,7 @@
 
 #include "module0/traffic/k30x_offload_switch.h"
 #include "module0/traffic/k30x_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -84,6 +85,10 @@ TEST(K30xUnits, TheFifosOfTheK366SplitForQueues0And8) {
     ASSERT_EQ(VekSetFifoSize(bench.Handle, 0, &buffers), VEK_SUCCESS);
     EXPECT_EQ(bench.Rx(8).ring, nullptr);
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
+    FailEachStep({.Event = MACHINE_ALLOCATION, .Stride = 9}, [&](FAILING_STEP& step) {
+        step.Arm();
+        step.ExpectReported(VekSetFifoSize(bench.Handle, 0, &buffers) == VEK_SUCCESS);
+    });
 }
 
 TEST(K30xOffloadSwitch, ActsOnWhatChangesAndReportsTheFirstFailure) {

@@ -107,6 +107,8 @@ VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
     WriteConfig(handle, IOV_CONTROL, config[IOV_CONTROL] & ~IOV_CONTROL_ENABLE);
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_ENABLED, 0));
     WriteConfig(handle, FLASH_BAR, config[IOV_REGISTER_BAR]);
+    // In pools the port would miss broadcasts.
+    _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
     return VEK_SUCCESS;
 }
 

@@ -86,6 +86,8 @@ TEST(K30xVirtualDevices, TakeTheFlashWindowAndGiveItBack) {
 
     EXPECT_EQ(VekEnableVirtualDevices(bench.Handle, 4, 0), VEK_SUCCESS);
     EXPECT_EQ(state(), (std::vector<uint32_t>{window, 0x18, 0, window, window + 0x1'0000}));
+    EXPECT_EQ(bench.Register(0x5818), 0u);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
 }
 
 TEST(K30xVirtualDevices, NeedAFlashWindow) {

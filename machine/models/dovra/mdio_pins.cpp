@@ -58,10 +58,12 @@ void TakeBit(FUNCTION& function, bool bit) {
         frame.Header = frame.Bits;
         frame.Answering = IsOurs(function, frame.Header, MACHINE_MDIO_READ_22);
         if (frame.Answering)
-            frame.Answer = ReadPhy(function, ADDRESS.Of(frame.Header), TARGET.Of(frame.Header));
+            frame.Answer =
+                ReadPhy(function, PHY_BUS::MDIO, ADDRESS.Of(frame.Header), TARGET.Of(frame.Header));
     } else if (frame.Clocks == FRAME_BITS) {
         if (IsOurs(function, frame.Header, MACHINE_MDIO_WRITE) && TURNAROUND.Of(frame.Bits) == 2) {
-            WritePhy(function, ADDRESS.Of(frame.Header), TARGET.Of(frame.Header), frame.Bits);
+            WritePhy(function, PHY_BUS::MDIO, ADDRESS.Of(frame.Header), TARGET.Of(frame.Header),
+                     frame.Bits);
         }
         frame = {};
         pins.PhyLevel = true;

@@ -79,6 +79,9 @@ constexpr uint32_t WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE, 18);
 constexpr uint32_t UPPER_WAKEUP_ADDRESS = MachinePhyPlace(WAKEUP_PAGE + 1, 17);
 constexpr uint32_t UPPER_WAKEUP_DATA = MachinePhyPlace(WAKEUP_PAGE + 1, 18);
 
+constexpr uint32_t MDIO_CONFIGURATION = 0xE04;
+constexpr uint32_t MDIO_LEADS_OUTSIDE = Bit(31);
+
 constexpr uint64_t kLinkUs = 20 * MILLISECOND;
 constexpr uint64_t kUntilAsleepUs = 12'000 * MILLISECOND;
 
@@ -141,6 +144,15 @@ struct PHY {
 };
 
 PHY& PhyOf(FUNCTION& function) { return function.State.Of<PHY>(); }
+struct SPARE_PHY {
+    PHY Phy;
+};
+PHY& SparePhyOf(FUNCTION& function) { return function.State.Of<SPARE_PHY>().Phy; }
+PHY& PhyOn(FUNCTION& function, PHY_BUS bus) {
+    const bool spare = bus == PHY_BUS::MDIO && HasSparePhy(function) &&
+                       !(Cell(function, MDIO_CONFIGURATION) & MDIO_LEADS_OUTSIDE);
+    return spare ? SparePhyOf(function) : PhyOf(function);
+}
 PHY& PhyOf(MACHINE_MDIO_PHY* part) { return *static_cast<PHY*>(part->Owner); }
 uint16_t& Stored(PHY& phy, uint32_t place) { return phy.Part.Registers[place]; }
 constexpr uint32_t Select(uint32_t reg) { return MachinePhyPlace(DOVRA_MODEL_PAGE_SELECTS, reg); }
@@ -351,26 +363,11 @@ void ResetPhy(FUNCTION& function) {
     PhyOf(function).LinkAt = MachineTime() + kLinkUs;
 }
 
-bool Create(FUNCTION& function) {
-    PHY& phy = PhyOf(function);
-    PORT& port = PortOf(function);
-    const MACHINE_DEVICE* device = function.Device;
-    phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
-    const bool is_k364_board = device->Identity.DeviceId == 0x4430;
-    const SGMII_PHY* sgmii = FindSgmiiPhy(device->Identity.DeviceId);
-    const uint32_t usual_id = is_k364_board ? 0x01410CD0
-                              : sgmii       ? sgmii->Id
-                                            : RowOfType(kUsualPhys, TypeOf(function)).Id;
-    phy.Id = MachineNumberSetting(device, "phy", usual_id, UINT32_MAX);
+void Build(FUNCTION& function, PHY& phy, uint32_t id) {
+    phy.Id = id;
     phy.Kind = KindOf(phy.Id);
-    if (IsType(function, K300, K306B)) phy.Present = true;  // it drives their serial link too
-    phy.Address = MachineNumberSetting(device, "phy_address", sgmii ? sgmii->Address : 1, 31);
     phy.TwoAddresses = phy.Kind == KIND::K368 || phy.Kind == KIND::K367 ||
                        (phy.Kind == KIND::QNL && IsChipset(function));
-    const std::string_view bus =
-        MachineTextSetting(device, "phy_bus", sgmii && sgmii->Bus == PHY_BUS::I2C ? "i2c" : "mdio");
-    if (bus != "mdio" && bus != "i2c") return MachineRefuse("phy_bus is mdio or i2c") != nullptr;
-    phy.Bus = bus == "i2c" ? PHY_BUS::I2C : PHY_BUS::MDIO;
     phy.Part = {.Clause22 = true,
                 .Rules = kRules,
                 .Owner = &phy,
@@ -378,7 +375,26 @@ bool Create(FUNCTION& function) {
                 .Read = Read,
                 .Write = Write};
     phy.Tester = {.Kind = TesterOf(phy, TypeOf(function)), .Port = &function, .Phy = &phy.Part};
+}
 
+bool Create(FUNCTION& function) {
+    PHY& phy = PhyOf(function);
+    PORT& port = PortOf(function);
+    const MACHINE_DEVICE* device = function.Device;
+    phy.Present = port.Media == MEDIA::COPPER || MachineTextSetting(device, "phy") != nullptr;
+    const bool is_k364_board = device->Identity.DeviceId == 0x4430;
+    const SGMII_PHY* sgmii = FindSgmiiPhy(device->Identity.DeviceId);
+    const uint32_t own_id = RowOfType(kUsualPhys, TypeOf(function)).Id;
+    const uint32_t usual_id = is_k364_board ? 0x01410CD0 : sgmii ? sgmii->Id : own_id;
+    Build(function, phy, MachineNumberSetting(device, "phy", usual_id, UINT32_MAX));
+    Build(function, SparePhyOf(function), own_id);
+    SparePhyOf(function).Present = true;
+    if (IsType(function, K300, K306B)) phy.Present = true;  // it drives their serial link too
+    phy.Address = MachineNumberSetting(device, "phy_address", sgmii ? sgmii->Address : 1, 31);
+    const std::string_view bus =
+        MachineTextSetting(device, "phy_bus", sgmii && sgmii->Bus == PHY_BUS::I2C ? "i2c" : "mdio");
+    if (bus != "mdio" && bus != "i2c") return MachineRefuse("phy_bus is mdio or i2c") != nullptr;
+    phy.Bus = bus == "i2c" ? PHY_BUS::I2C : PHY_BUS::MDIO;
     if (phy.Present) port.ResetPhy = ResetPhy;
     if (port.Media == MEDIA::COPPER) port.Link = CopperLink;
     return true;
@@ -388,11 +404,12 @@ bool Create(FUNCTION& function) {
 void Reset(FUNCTION& function, RESET kind) {
     if (kind != RESET::POWER) return;
     LoadDefaults(PhyOf(function));
+    LoadDefaults(SparePhyOf(function));
     PhyOf(function).LinkAt = 0;
 }
 
-uint16_t Transfer(FUNCTION& function, const MACHINE_MDIO_FRAME& frame) {
-    MACHINE_MDIO_PHY& part = PhyOf(function).Part;
+uint16_t Transfer(FUNCTION& function, PHY_BUS bus, const MACHINE_MDIO_FRAME& frame) {
+    MACHINE_MDIO_PHY& part = PhyOn(function, bus).Part;
     part.Address = frame.Phy;
     return MachineMdioTransfer(&part, frame);
 }
@@ -415,11 +432,12 @@ std::optional<uint32_t> MdioAddressOfPhy(FUNCTION& function) {
 LINK CopperLink(FUNCTION& function) { return LinkOf(PhyOf(function)); }
 
 void ForcePhyBits(FUNCTION& function, uint32_t place, MACHINE_PHY_FORCED_BITS bits) {
-    PhyOf(function).Part.Forced[place] = bits;
+    PHY& own = HasSparePhy(function) ? SparePhyOf(function) : PhyOf(function);
+    own.Part.Forced[place] = bits;
 }
 
 bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
-    PHY& phy = PhyOf(function);
+    PHY& phy = PhyOn(function, bus);
     if (!phy.Present || phy.Bus != bus || phy.State == DOVRA_MODEL_PHY_STATE::ASLEEP) return false;
     if (IsType(function, ZWBD, ZWBR)) {
         const bool mac_on_smbus = Cell(function, MAC_EXTENDED_CONTROL) & MAC_SMBUS_FORCED;
@@ -429,15 +447,16 @@ bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address) {
     return address == phy.Address;
 }
 
-uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg) {
+uint16_t ReadPhy(FUNCTION& function, PHY_BUS bus, uint32_t address, uint32_t reg) {
     const bool powered_down =
         PhyOf(function).Kind == KIND::QNL && (Cell(function, CONTROL) & MAC_PHY_POWER_DOWN);
     if (powered_down && reg == ID_HIGH) return 0;
-    return Transfer(function, {.Operation = MACHINE_MDIO_READ_22, .Phy = address, .Target = reg});
+    return Transfer(function, bus,
+                    {.Operation = MACHINE_MDIO_READ_22, .Phy = address, .Target = reg});
 }
 
-void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value) {
-    Transfer(function,
+void WritePhy(FUNCTION& function, PHY_BUS bus, uint32_t address, uint32_t reg, uint16_t value) {
+    Transfer(function, bus,
              {.Operation = MACHINE_MDIO_WRITE, .Phy = address, .Target = reg, .Data = value});
 }
 

@@ -22,13 +22,17 @@ const SGMII_PHY* FindSgmiiPhy(uint16_t device_id);  // null: it has none
 
 std::optional<uint32_t> MdioAddressOfPhy(FUNCTION& function);  // none: absent, or on I2C
 LINK CopperLink(FUNCTION& function);
-// The register reads so, whatever is written and through resets. A mask of 0 takes that back.
+// In the controller's own PHY: the register reads so, whatever is written and through resets. A
+// mask of 0 takes that back.
 void ForcePhyBits(FUNCTION& function, uint32_t place, MACHINE_PHY_FORCED_BITS bits);
+
+// K461 and K462: the port uses another PHY than the controller's own, or none.
+bool HasSparePhy(FUNCTION& function);
 
 bool PhyAnswers(FUNCTION& function, PHY_BUS bus, uint32_t address);
 // Only where PhyAnswers; `reg` is below 32.
-uint16_t ReadPhy(FUNCTION& function, uint32_t address, uint32_t reg);
-void WritePhy(FUNCTION& function, uint32_t address, uint32_t reg, uint16_t value);
+uint16_t ReadPhy(FUNCTION& function, PHY_BUS bus, uint32_t address, uint32_t reg);
+void WritePhy(FUNCTION& function, PHY_BUS bus, uint32_t address, uint32_t reg, uint16_t value);
 // It comes back as after a reset.
 void SetPhyPower(FUNCTION& function, bool on);
 bool IsPhyInLoopback(FUNCTION& function);

@@ -74,8 +74,9 @@ uint32_t AnswerMdio(FUNCTION& function, uint32_t command) {
     uint16_t data = operation == MACHINE_MDIO_WRITE ? DATA.Of(command) : 0xFFFF;
     const bool good = Succeeds(function, [&] {
         if (!PhyAnswers(function, PHY_BUS::MDIO, address)) return operation == MACHINE_MDIO_WRITE;
-        if (operation == MACHINE_MDIO_WRITE) WritePhy(function, address, reg, data);
-        if (operation == MACHINE_MDIO_READ_22) data = ReadPhy(function, address, reg);
+        if (operation == MACHINE_MDIO_WRITE) WritePhy(function, PHY_BUS::MDIO, address, reg, data);
+        if (operation == MACHINE_MDIO_READ_22)
+            data = ReadPhy(function, PHY_BUS::MDIO, address, reg);
         return operation == MACHINE_MDIO_WRITE || operation == MACHINE_MDIO_READ_22;
     });
     return WithData(command, data) | MDIO_READY | (good ? 0 : MDIO_ERROR);
@@ -98,10 +99,10 @@ bool TransferI2c(FUNCTION& function, uint32_t command, std::array<uint8_t, 2>& b
     if (PhyAnswers(function, PHY_BUS::I2C, device)) {
         if (offset > 31) return false;
         if (command & I2C_READ) {
-            const uint16_t value = ReadPhy(function, device, offset);
+            const uint16_t value = ReadPhy(function, PHY_BUS::I2C, device, offset);
             bytes = {static_cast<uint8_t>(value >> 8), static_cast<uint8_t>(value)};
         } else {
-            WritePhy(function, device, offset, bytes[0] << 8 | bytes[1]);
+            WritePhy(function, PHY_BUS::I2C, device, offset, bytes[0] << 8 | bytes[1]);
         }
         return true;
     }

@@ -179,6 +179,10 @@ constexpr REGISTER kByteWindows[] = {
 
 }  // namespace
 
+bool HasSparePhy(FUNCTION& function) {
+    return IsType(function, K461, K462) && WiredMode(function) != INTERNAL;
+}
+
 extern const TOPIC kSerialLinkTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 extern const TOPIC kByteWindowTopic = {.Registers = kByteWindows};
 

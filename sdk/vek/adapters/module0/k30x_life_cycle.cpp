@@ -118,6 +118,14 @@ void ResetLinkSide(VEK_ADAPTER_HANDLE handle) {
     }
 }
 
+// Sets up what depends on the medium if the reset has found a module in the empty cage.
+void FollowMedia(VEK_ADAPTER_HANDLE handle, uint32_t old_media) {
+    if (_VekK30xGetMediaType(handle) == old_media) return;
+    _VekK30xLinkSettingsToSharedCode(_VekK30xGetDefaultLinkSettings(handle, &handle->LinkSettings),
+                                     _VekK30xHw(handle));
+    if (!IsForTraffic(handle)) _VekK30xInstallPhyOverrides(handle);
+}
+
 void WorkAroundFirstK461(VEK_ADAPTER_HANDLE handle) {
     _VekK30xSetBits(handle, GENERAL_INTERRUPT_CONTROL, GENERAL_INTERRUPT_MULTIPLE_VECTORS);
     for (const auto& allocation : kVectorAllocations) {
@@ -244,7 +252,9 @@ bool _VekK30xInitHardware(VEK_ADAPTER_HANDLE handle) {
         _VekK30xEnablePciCommand(handle);
     }
     (void)_VekK30xGetBusInfo(handle);
+    const uint32_t media = _VekK30xGetMediaType(handle);
     (void)_VekK30xPerformHardwareReset(handle, K30X_RESET_AT_START);
+    FollowMedia(handle, media);
     VekDelayMilliseconds(kAfterResetMs);
 
     const K30X_EXTRA_TRACE trace(VEK_TRACE_START, VEK_TRACE_HARDWARE_CODE);

@@ -108,12 +108,12 @@ void InstallPhyRegisterAccess(dovra_hw* hw) {
     if (UsesSgmii(hw) && !dovra_sgmii_uses_mdio_K365(hw)) {
         ops.read_reg = dovra_read_phy_reg_sgmii_K365;
         ops.write_reg = dovra_write_phy_reg_sgmii_K365;
-    } else if (hw->mac.type >= dovra_K330 && hw->mac.type <= dovra_K476) {
-        ops.read_reg = dovra_read_phy_reg_K330;
-        ops.write_reg = dovra_write_phy_reg_K330;
-    } else if (hw->mac.type == dovra_K461 || hw->mac.type == dovra_K462) {
+    } else if ((hw->mac.type == dovra_K461 || hw->mac.type == dovra_K462) && !UsesSgmii(hw)) {
         ops.read_reg = dovra_read_phy_reg_nz52t;
         ops.write_reg = dovra_write_phy_reg_nz52t;
+    } else if (hw->mac.type >= dovra_K330 && hw->mac.type <= dovra_K462) {
+        ops.read_reg = dovra_read_phy_reg_K330;
+        ops.write_reg = dovra_write_phy_reg_K330;
     } else {
         ops.read_reg = dovra_read_phy_reg_ovq;
         ops.write_reg = dovra_write_phy_reg_ovq;

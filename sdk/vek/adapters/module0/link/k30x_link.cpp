@@ -76,19 +76,22 @@ bool SetUpLink(VEK_ADAPTER_HANDLE handle) {
     return done;
 }
 
-bool ApplySettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
-    if (settings->LoopbackMode == VEK_LOOPBACK_NONE) {
-        _VekK30xSetLoopbackMode(handle, settings);
-    } else if (settings->LoopbackMode != VEK_LINK_SETTING_UNUSED) {
-        return _VekK30xSetLoopbackMode(handle, settings);
+bool ApplySettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings, uint32_t old_loopback) {
+    bool done = true;
+    if (settings->LoopbackMode != VEK_LINK_SETTING_UNUSED) {
+        const bool leaves = settings->LoopbackMode == VEK_LOOPBACK_NONE;
+        done = _VekK30xSetLoopbackMode(handle, settings);
+        // Kept, a refused mode would fail every reset without settings.
+        if (!done && !leaves) handle->LinkSettings.LoopbackMode = old_loopback;
+        if (!leaves) return done;
     }
     settings->LoopbackMode = VEK_LOOPBACK_NONE;
-    return SetUpLink(handle);
+    return SetUpLink(handle) && done;
 }
 
-VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
+VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings, uint32_t old_loopback,
                      VEK_LINK_STATE* state) {
-    const bool applied = ApplySettings(handle, settings);
+    const bool applied = ApplySettings(handle, settings, old_loopback);
     VekDebugPrint(VEK_TRACE_LINK, "Calling VekGetLinkState\n");
     (void)VekGetLinkState(handle, state);
     if (handle->MacType == K30X_K476) VekDelayMilliseconds(kK476SettleMs);
@@ -204,6 +207,7 @@ VEK_STATUS _VekK30xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
         return VekTraceFailure(VEK_INVALID_HANDLE, VEK_TRACE_LINK,
                                "VekK30x failed because parameters were invalid\n");
     }
+    const uint32_t old_loopback = handle->LinkSettings.LoopbackMode;
     VEK_LINK_SETTINGS own_settings = {};
     if (settings != nullptr) {
         TakeSettings(handle, *settings);
@@ -213,7 +217,7 @@ VEK_STATUS _VekK30xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
     }
     VEK_LINK_STATE own_state = {};
     own_state.Size = sizeof own_state;
-    return ResetLink(handle, settings, state != nullptr ? state : &own_state);
+    return ResetLink(handle, settings, old_loopback, state != nullptr ? state : &own_state);
 }
 
 VEK_STATUS _VekK30xGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state) {

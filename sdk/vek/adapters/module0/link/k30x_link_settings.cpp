@@ -114,7 +114,7 @@ void _VekK30xLinkSettingsToSharedCode(const VEK_LINK_SETTINGS* settings, dovra_h
     hw->mac.autoneg = settings->AutoNegEnabled != 0;
     hw->fc.requested_mode = static_cast<dovra_fc_mode>(settings->AutoNegAdvertisedFlowControl);
     hw->phy.autoneg_advertised = static_cast<uint16_t>(settings->AutoNegAdvertisedSpeedDuplex);
-    hw->phy.mdix_mode = settings->WaitForLink;
+    hw->phy.wait_for_link = settings->WaitForLink != 0;
     hw->mac.forced_speed_duplex = static_cast<uint8_t>(settings->ForcedSpeedDuplex);
 }
 
@@ -127,7 +127,7 @@ VEK_LINK_SETTINGS* _VekK30xLinkSettingsFromSharedCode(const dovra_hw* hw,
         .AutoNegAdvertisedFlowControl = hw->fc.requested_mode,
         .ForcedSpeedDuplex = hw->mac.forced_speed_duplex,
         .LoopbackMode = VEK_LINK_SETTING_UNUSED,
-        .WaitForLink = hw->phy.mdix_mode,
+        .WaitForLink = hw->phy.wait_for_link,
         .Reserved = {},
     };
     return settings;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "machine/models/dovra/phy_model.h"
 #include "module0/k30x_fixture.h"
 #include "module0/link/k30x_link_settings.h"
@@ -66,6 +68,75 @@ TEST(K30xLink, NewSettingsReachThePhyAndStay) {
         EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16) & 0x80, 0) << "smart speed";
         _VekK30xLinkSettingsFromSharedCode(bench.Hw(), &settings);
         EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, c.advertised);
+    }
+}
+
+TEST(K30xLink, ARefusedLoopbackLeavesTheModeBeforeIt) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K361_T1);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
+    for (const uint32_t before : {0xFFFFu, 0u, 1u}) {
+        SCOPED_TRACE(before);
+        VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
+        settings.LoopbackMode = before;
+        (void)VekResetLink(bench.Handle, &settings, nullptr);
+        for (const uint32_t refused : {3, 9}) {
+            settings.LoopbackMode = refused;
+            EXPECT_NE(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(bench.Handle->LinkSettings.LoopbackMode, before);
+        }
+        (void)VekResetLink(bench.Handle, nullptr, nullptr);
+        const VEK_LINK_STATE state = SettledState(bench.Handle);
+        EXPECT_EQ(state.LinkEstablished, 1);
+        EXPECT_EQ(state.LoopbackMode, before == 1 ? 1 : 0u);
+    }
+}
+
+TEST(K30xLink, AResetWaitsForTheLinkIfAsked) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K305_T1);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    for (const uint8_t waits : {0, 1}) {
+        VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
+        settings.AutoNegAdvertisedSpeedDuplex = waits ? 0x0F : 0x2F;
+        settings.WaitForLink = waits;
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, nullptr),
+                  waits ? VEK_SUCCESS : VEK_NO_LINK);
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16) & 0x60, 0x60) << "the crossover";
+        _VekK30xLinkSettingsFromSharedCode(bench.Hw(), &settings);
+        EXPECT_EQ(settings.WaitForLink, waits);
+    }
+}
+
+TEST(K30xLink, AModuleThatIsPluggedInLaterIsSeenAfterAReset) {
+    const struct {
+        uint16_t device;
+        const char* settings;
+        uint8_t compliance;
+        uint32_t media;
+    } cases[] = {
+        {VEK_DEVICE_K366_F1, "link=sgmii", 0x01, VEK_MEDIA_SERDES},
+        {VEK_DEVICE_K330_F1, "link=sgmii", 0x01, VEK_MEDIA_SERDES},
+        {VEK_DEVICE_K475_F1, "link=sgmii", 0x02, VEK_MEDIA_SERDES},
+        {VEK_DEVICE_K330_G1, "link=serdes", 0x08, VEK_MEDIA_COPPER},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.device);
+        K30X_BENCH bench(c.device, c.settings);
+        MACHINE_I2C_MEMORIES& cage = DovraModelModule(bench.Device);
+        const MACHINE_I2C_MEMORIES module = std::exchange(cage, {});
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_NE(VekGetMediaType(bench.Handle), c.media);
+
+        cage = module;
+        cage[MACHINE_I2C_MODULE][6] = c.compliance;
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        for (int looks = 0; looks < 2; ++looks) SettledState(bench.Handle);
+        const VEK_LINK_STATE state = SettledState(bench.Handle);
+        EXPECT_EQ(state.LinkEstablished, 1);
+        EXPECT_EQ(state.MediaType, c.media);
+        EXPECT_EQ(bench.Handle->LinkSettings.AutoNegAdvertisedSpeedDuplex,
+                  c.media == VEK_MEDIA_COPPER ? 0x2Fu : 0x20);
     }
 }
 

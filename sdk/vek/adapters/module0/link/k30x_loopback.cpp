@@ -50,31 +50,32 @@ void LeaveSerdesLoopback(VEK_ADAPTER_HANDLE handle) {
     }
 }
 
-void LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
+bool LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
     dovra_hw* hw = _VekK30xHw(handle);
     if (hw->phy.id == VEK_PHY_ID_M88_C90) {
         _VekK30xPlay(handle, {PhyClear(K30X_M88_OLD_STUB_TEST, K30X_M88_OLD_STUB_TEST_ON)});
     } else if (_VekK30xIsLateM88(hw->phy.id)) {
         _VekK30xPlay(handle, {PhyClear(K30X_M88_STUB_TEST, K30X_M88_STUB_TEST_ON)});
     }
-    const uint16_t control = _VekK30xPhyValue(handle, K30X_PHY_CONTROL);
-    if ((control & K30X_PHY_LOOPBACK) == 0) return;
-    _VekK30xPlay(handle, {PhyControl(control & ~K30X_PHY_LOOPBACK)});
+    if (_VekK30xIsPhyLoopback(handle, false)) return true;
+    _VekK30xPlay(handle, {PhyClear(K30X_PHY_CONTROL, K30X_PHY_LOOPBACK)});
     VekDebugPrint(VEK_TRACE_LINK, "Resetting PHY via shared code\n");
     (void)dovra_phy_hw_reset(hw);
+    return _VekK30xIsPhyLoopback(handle, false);
 }
 
 bool LeaveLoopback(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_LINK, "Ensuring loopback mode is not set.\n");
     Remember(handle, VEK_LOOPBACK_NONE);
     _VekK30xClearBits(handle, DOVRA_RCTL, K30X_RCTL_LOOPBACK);
+    bool left = true;
     if (IsCopper(handle)) {
-        LeavePhyLoopback(handle);
+        left = LeavePhyLoopback(handle);
     } else {
         LeaveSerdesLoopback(handle);
     }
     RestoreMphy(handle);
-    return true;
+    return left;
 }
 
 // ---- MAC

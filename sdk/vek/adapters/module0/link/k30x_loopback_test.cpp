@@ -4,6 +4,7 @@
 
 #include "machine/models/dovra/phy_model.h"
 #include "module0/k30x_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -140,6 +141,33 @@ TEST(K30xLoopback, AModeThatThePortLacksIsReplacedOrRefused) {
         EXPECT_EQ(settings.LoopbackMode, c.final_mode);
         EXPECT_EQ(settings.ForcedSpeedDuplex, c.final_speed);
         EXPECT_EQ(_VekK30xInterface(bench.Handle)->LoopbackMode, c.done ? c.final_mode : 0);
+    }
+}
+
+TEST(K30xLoopback, ThePhyTellsWhetherItIsEnteredOrLeft) {
+    for (const uint16_t device : {VEK_DEVICE_K305_T1, VEK_DEVICE_K361_T1, VEK_DEVICE_K461_T1}) {
+        SCOPED_TRACE(testing::Message() << std::hex << device);
+        K30X_OPEN_BENCH bench(device);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        const auto fail = [&](uint32_t n) { return DovraModelFailPhyCommand(bench.Device, n); };
+        for (const uint32_t mode : {VEK_LOOPBACK_PHY, VEK_LOOPBACK_NONE}) {
+            FailEachStep({.Switch = fail}, [&](FAILING_STEP& step) {
+                VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_NONE, VEK_SPEED_1G);
+                (void)VekResetLink(bench.Handle, &settings, nullptr);
+                if (mode == VEK_LOOPBACK_NONE) {
+                    settings.LoopbackMode = VEK_LOOPBACK_PHY;
+                    (void)VekResetLink(bench.Handle, &settings, nullptr);
+                }
+                settings.LoopbackMode = mode;
+                step.Arm();
+                const VEK_STATUS status = VekResetLink(bench.Handle, &settings, nullptr);
+                step.Disarm();
+                const bool loops = DovraModelPhyRegister(bench.Device, 0, 0) & 0x4000;
+                EXPECT_TRUE(status != VEK_SUCCESS || loops == (mode == VEK_LOOPBACK_PHY));
+                EXPECT_EQ(SettledState(bench.Handle).LoopbackMode,
+                          loops ? VEK_LOOPBACK_PHY : VEK_LOOPBACK_NONE);
+            });
+        }
     }
 }
 

@@ -246,7 +246,11 @@ bool RunScript(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
 
 bool dovra_set_phy_loopback(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
     const uint8_t stopped = std::exchange(handle->Stopped, 0);
-    const bool done = RunScript(handle, speed);
+    bool done = RunScript(handle, speed);
+    // The scripts go on after a failed access.
+    if (done && VekGetMediaType(handle) == VEK_MEDIA_COPPER) {
+        done = _VekK30xIsPhyLoopback(handle, true);
+    }
     handle->Stopped = stopped;
     if (done) _VekK30xInterface(handle)->LoopbackMode = VEK_LOOPBACK_PHY;
     return done;

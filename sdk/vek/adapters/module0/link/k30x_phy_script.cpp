@@ -66,6 +66,12 @@ uint16_t _VekK30xPhyValue(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
     return VekReadPhyRegister16(handle, reg, &value) == VEK_SUCCESS ? value : 0;
 }
 
+bool _VekK30xIsPhyLoopback(VEK_ADAPTER_HANDLE handle, bool on) {
+    uint16_t control = 0;
+    return VekReadPhyRegister16(handle, K30X_PHY_CONTROL, &control) == VEK_SUCCESS &&
+           ((control & K30X_PHY_LOOPBACK) != 0) == on;
+}
+
 bool _VekK30xPhyHasLink(VEK_ADAPTER_HANDLE handle) {
     _VekK30xPhyValue(handle, PHY_STATUS);
     return (_VekK30xPhyValue(handle, PHY_STATUS) & PHY_STATUS_LINK) != 0;

@@ -81,5 +81,7 @@ constexpr K30X_STEP PauseMs(uint32_t time) { return PauseUs(time * 1000); }
 void _VekK30xPlay(VEK_ADAPTER_HANDLE handle, std::initializer_list<K30X_STEP> steps);
 
 uint16_t _VekK30xPhyValue(VEK_ADAPTER_HANDLE handle, uint32_t reg);  // 0 after a failure
+// Whether the PHY's loopback is seen to be on, or off.
+bool _VekK30xIsPhyLoopback(VEK_ADAPTER_HANDLE handle, bool on);
 // Reads the status twice, since it remembers a loss of the link until it has been read.
 bool _VekK30xPhyHasLink(VEK_ADAPTER_HANDLE handle);

@@ -113,6 +113,17 @@ inline bool K30xIsReceived(const VEK_K30X_RX_CONTROL* control,
     return descriptor.Word[control->descriptor_type == K30X_DESCRIPTOR_LEGACY ? 3 : 2] & 1;
 }
 
+// ---- Batches
+
+// What a transmit descriptor holds of a batch. A ring that was loaded whole is sent again and
+// again.
+enum : uint32_t { K30X_NOT_LOADED, K30X_LOADED_ONCE, K30X_LOADED_FOR_GOOD };
+
+// Lies behind the ring's buffer indices.
+inline uint32_t& K30xLoaded(VEK_K30X_TX_CONTROL* control, uint32_t index) {
+    return control->buffer_indices[control->descriptor_count + index];
+}
+
 // ---- Buffers
 
 // Of the pool and of every receive ring.

@@ -124,7 +124,7 @@ bool AllocateTransmitQueue(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* contr
         VekDebugPrint(VEK_TRACE_MEMORY, "VekK30xAllocateTransmitResources: AllocationAmount is %d",
                       count);
         if (!AllocateRing(handle, control, count, "TX")) return false;
-        control->buffer_indices = VekAllocate<uint32_t>(control->descriptor_count);
+        control->buffer_indices = VekAllocate<uint32_t>(2 * uint64_t{control->descriptor_count});
         if (control->buffer_indices == nullptr) return false;
         ForgetBuffers(control);
     }
@@ -358,10 +358,11 @@ void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
     VekKernelMemset(control->ring, 0, RingBytes(control));
     control->next_to_use = 0;
     control->free_count = control->descriptor_count;
-    control->loaded_count = 0;
+    control->reserved = 0;
     // A start without a reset finds the buffers of the last frames still attached.
     for (uint32_t i = 0; i < control->descriptor_count; ++i) {
         K30xReleaseBufferOf(handle, control, queue, i);
+        K30xLoaded(control, i) = K30X_NOT_LOADED;
     }
     ForgetBuffers(control);
 

@@ -142,6 +142,8 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         descriptor.Word[3] = PutBits(K30X_TX_DONE, K30X_TX_PAYLOAD_LENGTH, batch.PacketLength);
     }
 
+    const uint32_t kind =
+        count == control->descriptor_count ? K30X_LOADED_FOR_GOOD : K30X_LOADED_ONCE;
     uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         for (uint32_t packet = 0; packet < batch.Packets; ++packet) {
@@ -158,10 +160,10 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         if (loaded >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
         K30xReleaseBufferOf(handle, control, queue, index);
         control->buffer_indices[index] = buffer;
+        K30xLoaded(control, index) = std::max(K30xLoaded(control, index), kind);
         K30xSetBufferAddress(&descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
         K30xWriteDescriptor(&control->ring[index], descriptor);
     }
-    control->loaded_count = std::max(control->loaded_count, count);
     return VEK_SUCCESS;
 }
 
@@ -199,22 +201,23 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
 VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t* count) {
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     // A tail that went all the way round would say that the ring is empty.
-    *count = std::min({*count, control->loaded_count, control->descriptor_count - 1});
+    const uint32_t most = std::min(*count, control->descriptor_count - 1);
     uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         return VekTraceFailure(
             VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,
             "Tail value is incorrect (out of the Tx descriptor count range), Index = %d\n", index);
     }
-    for (uint32_t sent = 0; sent < *count; ++sent, index = K30xNextIndex(control, index)) {
+    for (*count = 0; *count < most; ++*count, index = K30xNextIndex(control, index)) {
+        uint32_t& loaded = K30xLoaded(control, index);
+        if (loaded == K30X_NOT_LOADED) break;
+        if (loaded == K30X_LOADED_ONCE) loaded = K30X_NOT_LOADED;
         VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[index]);
         descriptor.Word[3] &= ~K30X_TX_DONE;
         K30xWriteDescriptor(&control->ring[index], descriptor);
     }
     _VekK30xWriteRegister(handle, control->tail_register, index);
     control->next_to_use = index;
-    // A ring that was loaded whole comes round again.
-    if (control->loaded_count != control->descriptor_count) control->loaded_count -= *count;
     return VEK_SUCCESS;
 }
 
@@ -271,8 +274,8 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, u
 
     K30xTraceDescriptor("Transmitting with: Tx Desc:", placed);
     K30xWriteDescriptor(&control->ring[control->next_to_use], placed);
+    K30xLoaded(control, control->next_to_use) = K30X_NOT_LOADED;
     control->next_to_use = K30xNextIndex(control, control->next_to_use);
-    if (control->loaded_count != 0) --control->loaded_count;
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Tailoffset = 0x%08X and NextAvailDesc = %08X\n",
                   control->tail_register, control->next_to_use);
     _VekK30xWriteRegister(handle, control->tail_register, control->next_to_use);

@@ -102,6 +102,11 @@ dovra_status AskModule(dovra_hw* hw, const char* function = __builtin_FUNCTION()
     return DOVRA_SUCCESS;
 }
 
+bool HasCage(dovra_hw* hw, uint32_t mode) {
+    return mode == DOVRA_LINK_MODE_SERDES ||
+           (mode == DOVRA_LINK_MODE_SGMII && !dovra_sgmii_uses_mdio_K365(hw));
+}
+
 void AdoptLinkMode(dovra_hw* hw, uint32_t mode) {
     const bool sgmii = mode == DOVRA_LINK_MODE_SGMII;
     hw->dev_spec.K365.sgmii_active = sgmii;
@@ -114,6 +119,12 @@ void AdoptLinkMode(dovra_hw* hw, uint32_t mode) {
 uint16_t ReceiveAddressesOf(const dovra_hw* hw) {
     if (IsK475OrK476(hw)) return 32;
     return hw->mac.type == dovra_K366 || hw->mac.type == dovra_K330 ? 24 : 16;
+}
+
+void InstallLinkSetUp(dovra_hw* hw) {
+    hw->mac.ops.setup_physical_interface = hw->phy.media_type == dovra_media_copper
+                                               ? dovra_setup_copper_link_K365
+                                               : dovra_setup_serdes_link_K365;
 }
 
 void InstallMacOperations(dovra_hw* hw) {
@@ -134,9 +145,7 @@ void InstallMacOperations(dovra_hw* hw) {
     ops.shutdown_serdes = dovra_shutdown_serdes_link_K365;
     ops.power_up_serdes = dovra_power_up_serdes_link_K365;
     ops.setup_link = dovra_setup_link_generic;
-    ops.setup_physical_interface = hw->phy.media_type == dovra_media_copper
-                                       ? dovra_setup_copper_link_K365
-                                       : dovra_setup_serdes_link_K365;
+    InstallLinkSetUp(hw);
     ops.setup_led = dovra_setup_led_generic;
     ops.write_vfta = dovra_write_vfta_generic;
     ops.config_collision_dist = dovra_config_collision_dist_K365;
@@ -230,18 +239,14 @@ void InstallLpluOfTheMac(dovra_phy_info& phy) {
     phy.ops.set_d3_lplu_state = dovra_set_d3_lplu_state_K330;
 }
 
-// Everybody else expects page 0, so it is selected again after a failure too.
 dovra_status DetectMediaSwap(dovra_hw* hw) {
     uint16_t control = 0;
     dovra_status status = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, M88_MAC_PAGE);
     if (status == DOVRA_SUCCESS) status = hw->phy.ops.read_reg(hw, M88_MAC_CONTROL, &control);
-    const dovra_status restored = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, 0);
-    if (status != DOVRA_SUCCESS) return status;
-
     const uint16_t mode = GetBits(control, M88_MAC_CONTROL_MODE);
     if (mode == M88_MODE_COPPER_OR_SGMII || mode == M88_MODE_COPPER_OR_FIBER)
         hw->mac.ops.check_for_link = dovra_check_for_link_media_swap;
-    return restored;
+    return dovra_back_to_first_page_K365(hw, status);
 }
 
 // `identified` is the answer where the PHY needs no access of its own.
@@ -374,7 +379,13 @@ dovra_status dovra_init_phy_params_K365(dovra_hw* hw) {
     }
     (void)dovra_reset_mdicnfg_K330(hw);
     InstallPhyAccess(hw);
-    return AdoptPhy(hw, IdentifyPhy(hw));
+    const dovra_status identified = IdentifyPhy(hw);
+    if (phy.ops.read_reg == dovra_read_phy_reg_nz52t && phy.id != DOVRA_PHY_ID_K461_INTERNAL) {
+        // That pair selects a page for each access, and an outside PHY needs the one it was given.
+        phy.ops.read_reg = dovra_read_phy_reg_K330;
+        phy.ops.write_reg = dovra_write_phy_reg_K330;
+    }
+    return AdoptPhy(hw, identified);
 }
 
 bool dovra_sgmii_active_K365(dovra_hw* hw) { return hw->dev_spec.K365.sgmii_active; }
@@ -386,8 +397,7 @@ dovra_status dovra_get_media_type_K365(dovra_hw* hw) {
     port.sfp_module_present = false;
     const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL_EXT);
     const uint32_t mode = GetBits(control, DOVRA_CTRL_EXT_LINK_MODE);
-    const bool has_cage = mode == DOVRA_LINK_MODE_SERDES ||
-                          (mode == DOVRA_LINK_MODE_SGMII && !dovra_sgmii_uses_mdio_K365(hw));
+    const bool has_cage = HasCage(hw, mode);
     const dovra_status status = has_cage ? dovra_set_sfp_media_type_K365(hw) : DOVRA_SUCCESS;
     if (!has_cage || status != DOVRA_SUCCESS || hw->phy.media_type == dovra_media_unknown) {
         AdoptLinkMode(hw, mode);
@@ -399,6 +409,19 @@ dovra_status dovra_get_media_type_K365(dovra_hw* hw) {
         hw->phy.media_type == dovra_media_copper ? DOVRA_LINK_MODE_SGMII : DOVRA_LINK_MODE_SERDES;
     dovra_write_reg(hw, DOVRA_CTRL_EXT, PutBits(control, DOVRA_CTRL_EXT_LINK_MODE, needed));
     return DOVRA_SUCCESS;
+}
+
+void dovra_look_for_module_K365(dovra_hw* hw) {
+    VekTraceEntry();
+    const dovra_dev_spec_K365& port = hw->dev_spec.K365;
+    const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL_EXT);
+    if (port.sfp_module_present || !HasCage(hw, GetBits(control, DOVRA_CTRL_EXT_LINK_MODE))) return;
+    (void)dovra_get_media_type_K365(hw);
+    if (!port.sfp_module_present) return;
+    InstallLinkSetUp(hw);
+    dovra_init_phy_ops_generic(hw);
+    hw->phy.ops.init_phy_params = dovra_init_phy_params_K365;
+    (void)dovra_init_phy_params_K365(hw);
 }
 
 dovra_status dovra_set_sfp_media_type_K365(dovra_hw* hw) {

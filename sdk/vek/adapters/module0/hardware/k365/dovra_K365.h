@@ -12,5 +12,7 @@ bool dovra_sgmii_active_K365(dovra_hw* hw);
 
 // Sets phy.media_type, also when it fails: without a module that it knows, by the link mode.
 dovra_status dovra_get_media_type_K365(dovra_hw* hw);
+// For a reset: a module that has come into the empty cage gets its medium and operations.
+void dovra_look_for_module_K365(dovra_hw* hw);
 // Leaves the module powered. A failure leaves phy.media_type alone.
 dovra_status dovra_set_sfp_media_type_K365(dovra_hw* hw);

@@ -35,10 +35,9 @@ bool HasM88WithEee(const dovra_hw* hw) {
 
 dovra_status SwitchOnInM88(dovra_hw* hw) {
     dovra_status status = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, M88_EEE_PAGE);
-    if (status != DOVRA_SUCCESS) return status;
-    status = dovra_update_phy_reg(hw, M88_EEE_CONTROL, {{M88_EEE_CONTROL_MASTER, 1}});
-    if (status != DOVRA_SUCCESS) return status;
-    return hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, 0);
+    if (status == DOVRA_SUCCESS)
+        status = dovra_update_phy_reg(hw, M88_EEE_CONTROL, {{M88_EEE_CONTROL_MASTER, 1}});
+    return dovra_back_to_first_page_K365(hw, status);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "module0/hardware/common/dovra_manageability.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
+#include "module0/hardware/k365/dovra_K365_phy.h"
 #include "module0/hardware/k365/dovra_K365_registers.h"
 #include "module0/hardware/phy/dovra_copper_link.h"
 #include "module0/hardware/phy/dovra_phy.h"
@@ -205,15 +206,15 @@ dovra_status dovra_check_for_link_media_swap(dovra_hw* hw) {
     bool on_other = false;
     dovra_status status = HasLinkOnPage(hw, M88_COPPER_PAGE, &on_copper);
     if (status == DOVRA_SUCCESS) status = HasLinkOnPage(hw, M88_OTHER_MEDIA_PAGE, &on_other);
-    if (status != DOVRA_SUCCESS) return status;
+    if (status != DOVRA_SUCCESS) return dovra_back_to_first_page_K365(hw, status);
 
     if (on_copper && !on_other) {
-        status = SelectPage(hw, M88_COPPER_PAGE);
+        status = dovra_back_to_first_page_K365(hw, DOVRA_SUCCESS);
         if (status == DOVRA_SUCCESS) (void)dovra_check_for_link_K365(hw);
         return status;
     }
     (void)dovra_check_for_link_K365(hw);
-    return SelectPage(hw, M88_COPPER_PAGE);
+    return dovra_back_to_first_page_K365(hw, DOVRA_SUCCESS);
 }
 
 void dovra_power_up_serdes_link_K365(dovra_hw* hw) {

@@ -170,6 +170,12 @@ TEST(DovraK365Link, OfTwoMediaTheOneWithALinkIsChecked) {
         EXPECT_EQ(pages_read.substr(0, 3), std::string("01") + c.checked_on);
         EXPECT_EQ(page, '0');
     }
+    FailEachStep(bench.FailingPhyCommands(), [&](FAILING_STEP& step) {
+        step.Arm();
+        (void)dovra_check_for_link_media_swap(bench.Hw);
+        step.Disarm();
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22), 0);
+    });
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_start_up.h"
+#include "module0/hardware/k365/dovra_K365.h"
 #include "module0/hardware/k365/dovra_K365_link.h"
 #include "module0/hardware/k365/dovra_K365_phy.h"
 #include "module0/hardware/k365/dovra_K365_registers.h"
@@ -118,6 +119,7 @@ void Switch(dovra_hw* hw, uint32_t reg, uint32_t bit, bool on) {
 
 dovra_status dovra_reset_hw_K365(dovra_hw* hw) {
     VekTraceEntry();
+    dovra_look_for_module_K365(hw);
     dovra_stop_bus_master(hw);
     (void)dovra_set_pcie_completion_timeout(hw);
     dovra_stop_traffic(hw);
@@ -135,6 +137,7 @@ dovra_status dovra_reset_hw_K365(dovra_hw* hw) {
 
 dovra_status dovra_reset_hw_K330(dovra_hw* hw) {
     VekTraceEntry();
+    dovra_look_for_module_K365(hw);
     const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL);
     dovra_stop_bus_master(hw);
     dovra_stop_traffic(hw);

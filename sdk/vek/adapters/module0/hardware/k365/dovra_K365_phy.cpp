@@ -34,7 +34,6 @@ constexpr uint16_t M88_VENDOR = 0x0141;
 
 constexpr uint32_t kLastI2cRegister = 255;
 constexpr uint32_t kLastI2cAddress = 7;
-constexpr uint32_t kInternalPhyAddress = 1;
 constexpr uint32_t kPhyPowerUpMs = 300;
 constexpr uint32_t kAfterScriptMs = 1'000;
 constexpr uint32_t kConfigurationReads = 100;
@@ -89,7 +88,7 @@ dovra_status PlayAndCommit(dovra_hw* hw, std::span<const PHY_WRITE> script,
                            const char* function = __builtin_FUNCTION()) {
     for (const PHY_WRITE& step : script) {
         const dovra_status status = hw->phy.ops.write_reg(hw, step.Register, step.Value);
-        if (status != DOVRA_SUCCESS) return status;
+        if (status != DOVRA_SUCCESS) return dovra_back_to_first_page_K365(hw, status);
     }
     const dovra_status status = hw->phy.ops.phy_sw_reset(hw);
     if (status != DOVRA_SUCCESS)
@@ -222,11 +221,18 @@ dovra_status dovra_read_emi_reg(dovra_hw* hw, uint16_t address, uint16_t* data) 
     return __dovra_access_emi_reg(hw, address, data, /*read=*/true);
 }
 
+dovra_status dovra_back_to_first_page_K365(dovra_hw* hw, dovra_status status) {
+    VekTraceEntry();
+    const dovra_status selected = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, 0);
+    if (selected != DOVRA_SUCCESS) (void)hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, 0);
+    return status != DOVRA_SUCCESS ? status : selected;
+}
+
 dovra_status dovra_get_phy_id_K365(dovra_hw* hw) {
     VekTraceEntry();
     if (hw->mac.type == dovra_K476) (void)dovra_get_phy_id(hw);  // its first answer does not count
     if (!hw->dev_spec.K365.sgmii_active) {
-        hw->phy.addr = kInternalPhyAddress;
+        hw->phy.addr = DOVRA_INTERNAL_PHY_ADDRESS;
         return dovra_get_phy_id(hw);
     }
     if (dovra_sgmii_uses_mdio_K365(hw)) {

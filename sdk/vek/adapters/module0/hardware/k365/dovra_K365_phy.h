@@ -4,6 +4,8 @@
 
 #include "module0/hardware/dovra_hw.h"
 
+constexpr uint32_t DOVRA_INTERNAL_PHY_ADDRESS = 1;
+
 bool dovra_sgmii_uses_mdio_K365(dovra_hw* hw);  // else I2C; false for other MAC types
 // A K330 with SGMII forgets at a reset how its PHY is wired. Does nothing on other ports.
 dovra_status dovra_reset_mdicnfg_K330(dovra_hw* hw);
@@ -24,6 +26,10 @@ dovra_status dovra_write_xmdio_reg(dovra_hw* hw, uint16_t reg, uint8_t device, u
 // The extended registers of the internal PHYs, through registers 16 and 17.
 dovra_status __dovra_access_emi_reg(dovra_hw* hw, uint16_t address, uint16_t* data, bool read);
 dovra_status dovra_read_emi_reg(dovra_hw* hw, uint16_t address, uint16_t* data);
+
+// Everybody expects an M88 on page 0, so whoever has selected another ends with this, also after a
+// failure. It tries twice. Returns `status`, or else its own first failure.
+dovra_status dovra_back_to_first_page_K365(dovra_hw* hw, dovra_status status);
 
 // ---- Start
 

@@ -10,6 +10,11 @@ namespace {
 
 constexpr const char* kWithM88E1512 = "device=0x4746";
 constexpr const char* kWithM88E1543 = "device=0x4782";
+constexpr const char* kK461WithM88E1512 = "device=0x47C7 phy=0x01410DD0 phy_bus=mdio phy_address=2";
+
+uint16_t SelectedPage(K365_BENCH& bench) {
+    return DovraModelPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22);
+}
 
 TEST(DovraK365Phy, IsSoughtOnI2cWithTheModulePowered) {
     K365_BENCH bench("device=0x4708 phy_address=5");
@@ -43,6 +48,8 @@ TEST(DovraK365Phy, TheStartUpScriptsReachTheirPagesAndStopAtAFailure) {
     } cases[] = {
         {kWithM88E1512, dovra_phy_hw_reset,
          "27=8084 0=9140 " + errata + "255.17=CC0C 255.16=2159 251.7=D 18.20=8001 0=9140"},
+        {kK461WithM88E1512, dovra_initialize_M88E1512_phy,
+         errata + "255.17=CC0C 255.16=2159 251.7=D 18.20=8001 0=9140"},
         {kWithM88E1543, dovra_initialize_M88E1543_phy,
          errata + "255.17=DC0C 255.16=2159 251.7=C00D 18.20=8001 1.0=9140 0=9140"},
         {kWithM88E1543, dovra_phy_hw_reset, "27=8084 0=9140"},
@@ -50,13 +57,13 @@ TEST(DovraK365Phy, TheStartUpScriptsReachTheirPagesAndStopAtAFailure) {
     for (const auto& c : cases) {
         K365_BENCH bench(c.settings);
         FailEachStep(bench.FailingPhyCommands(), [&](FAILING_STEP& step) {
-            DovraModelSetPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22, 0);
             MachineClearLog();
             step.Arm();
             step.ExpectReported(c.run(bench.Hw) == DOVRA_SUCCESS);
             const std::string writes = DovraPhyWrites(bench.Device);
+            EXPECT_EQ(SelectedPage(bench), 0);
             if (step.Disarm()) {
-                EXPECT_EQ(LoggedWritesTo(0x20).size(), step.Number);
+                EXPECT_LE(LoggedWritesTo(0x20).size(), step.Number + 1);
             } else {
                 EXPECT_EQ(writes, c.writes);
             }
@@ -171,10 +178,10 @@ TEST(DovraK365Eee, IsSwitchedAndSeenInThePhyOfAK476) {
         return DovraModelPhyRegister(bench.Device, DOVRA_MODEL_MMD + 7, 0x3C);
     };
     FailEachStep(bench.FailingPhyCommands(), [&](FAILING_STEP& step) {
-        DovraModelSetPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22, 0);
         DovraModelSetPhyRegister(bench.Device, DOVRA_MODEL_MMD + 7, 0x3C, 0x12);
         step.Arm();
         step.ExpectReported(dovra_set_eee_k476(bench.Hw, true, false) == DOVRA_SUCCESS);
+        EXPECT_EQ(SelectedPage(bench), 0);
         EXPECT_EQ(advertised(), step.Number >= 14 ? 0x14 : 0x12);
     });
     EXPECT_EQ(DovraModelPhyRegister(bench.Device, 18, 0), 1);

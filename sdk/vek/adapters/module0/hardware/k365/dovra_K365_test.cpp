@@ -149,10 +149,9 @@ TEST(DovraK365, ThePhyWithTwoMediaIsLeftOnItsFirstPage) {
         EXPECT_EQ(page(), 0);
     }
     const uint32_t steps = FailEachStep(bench.FailingPhyCommands(), [&](FAILING_STEP& step) {
-        DovraModelSetPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22, 0);
         step.Arm();
         step.ExpectReported(bench.SetUp() == DOVRA_SUCCESS);
-        EXPECT_EQ(page(), step.Number == 5 ? 2 : 0);
+        EXPECT_EQ(page(), 0);
     });
     EXPECT_EQ(steps, 5u);
 }

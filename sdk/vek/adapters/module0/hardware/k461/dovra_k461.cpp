@@ -43,10 +43,18 @@ constexpr uint16_t kUsualSerdesLeds = 0x0118;
 constexpr uint32_t kPllAttempts = 5;
 constexpr uint32_t kInD3Ms = 1;
 
+// Asks the internal PHY, which is there whatever the link uses.
 bool IsPllConfigured(dovra_hw* hw) {
+    const dovra_phy_info link_phy = hw->phy;
+    hw->phy.addr = DOVRA_INTERNAL_PHY_ADDRESS;
+    if (link_phy.media_type != dovra_media_copper) {
+        hw->phy.ops.acquire = dovra_acquire_phy_K365;
+        hw->phy.ops.release = dovra_release_phy_K365;
+    }
     uint16_t frequency = 0;
-    return dovra_read_phy_reg_nz52t(hw, PHY_PLL_FREQUENCY, &frequency) == DOVRA_SUCCESS &&
-           GetBits(frequency, PLL_FREQUENCY_CODE) != PLL_UNCONFIGURED;
+    const dovra_status status = dovra_read_phy_reg_nz52t(hw, PHY_PLL_FREQUENCY, &frequency);
+    hw->phy = link_phy;
+    return status == DOVRA_SUCCESS && GetBits(frequency, PLL_FREQUENCY_CODE) != PLL_UNCONFIGURED;
 }
 
 void RequestLoad(dovra_hw* hw, uint16_t autoload_control) {

@@ -287,4 +287,15 @@ TEST(DovraK461Pll, IsLoadedAgainUpToFiveTimesOnAPartWithoutAFlash) {
     }
 }
 
+TEST(DovraK461Pll, IsThatOfTheInternalPhyWhateverTheLinkUses) {
+    for (const char* link : {"device=0x47C6", "device=0x47C6 link=kx", "device=0x47C7",
+                             "device=0x47C7 phy_bus=mdio phy_address=2"}) {
+        SCOPED_TRACE(link);
+        K365_BENCH bench(std::string(link) + " flash=0");
+        DovraModelStopPll(bench.Device, 2);
+        EXPECT_EQ(dovra_init_hw(bench.Hw), DOVRA_SUCCESS);
+        EXPECT_EQ(LoggedWritesTo(0x1'2024).size(), 2 * 2u);
+    }
+}
+
 }  // namespace

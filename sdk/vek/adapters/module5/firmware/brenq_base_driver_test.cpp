@@ -116,25 +116,30 @@ TEST(BrenqBaseDriver, WritesAndReadsWordsAndHasTheChecksumUpdated) {
 }
 
 TEST(BrenqBaseDriver, AShadowRamImageGoesByWordsAtBothEndsAndIsSavedOnlyWhenComplete) {
-    for (const bool fails : {false, true}) {
-        SCOPED_TRACE(fails);
+    // The second failure meets the old words, which are put back after the first.
+    for (const uint32_t failures : {0, 1, 2}) {
+        SCOPED_TRACE(failures);
+        const bool fails = failures != 0;
         BRENQ_DRIVERLESS_BENCH bench;
         const std::vector<uint16_t> current = BrenqModelShadowRam(bench.Adapter.Device);
         std::vector<uint16_t> image = current;
         for (const uint32_t word : {0x0Bu, 0x53u, 0x7FFu, kFillingWord, 0x7800u}) image[word] ^= 1;
-        bench.Driver.Refuse = [&](const std::string& request) {
-            return fails && request == "write1:0:F000+2" ? VEK_IO_FAILURE : VEK_SUCCESS;
+        bench.Driver.Refuse = [left = failures](const std::string& request) mutable {
+            if (left == 0 || request != "write1:0:F000+2") return VEK_SUCCESS;
+            --left;
+            return VEK_IO_FAILURE;
         };
         EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 1, current.data()),
                   fails ? VEK_IO_FAILURE : VEK_SUCCESS);
 
         // Word 0x0B is known as a pointer; for word 0x53 the firmware's refusal does.
         const std::string requests = bench.Driver.Requests();
-        EXPECT_TRUE(
-            requests.starts_with("read:B:3C8+4 write0:0:A6+2 write0:0:FFE+2 write1:0:1000+1000 "))
+        EXPECT_TRUE(requests.find("read:0:F000+1000 write0:0:A6+2 write0:0:FFE+2 "
+                                  "write1:0:1000+1000 ") != std::string::npos)
             << requests;
-        EXPECT_TRUE(requests.ends_with(std::string("write1:0:E000+1000 write1:0:F000+2 ") +
-                                       (fails ? "write2:0:0+1 " : "write1:0:7E+2 write4:0:0+1 ")))
+        EXPECT_TRUE(
+            requests.ends_with(std::string("write1:0:E000+1000 write1:0:F000+2 ") +
+                               (failures == 2 ? "write2:0:0+1 " : "write1:0:7E+2 write4:0:0+1 ")))
             << requests;
         for (const uint32_t word : {0x7FFu, kFillingWord, 0x7800u}) {
             EXPECT_EQ(WordOf(bench.Adapter.Flash, word), (fails ? current : image)[word]);

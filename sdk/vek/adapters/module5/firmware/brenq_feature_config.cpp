@@ -33,11 +33,18 @@ void StoreItem(const BRENQ_FEATURE_ITEM& item, uint16_t* record) {
     record[1] = static_cast<uint16_t>(item.Value[0] << 8 | item.Value[1]);
 }
 
+bool LeadsToBlock(uint16_t map_version, uint16_t pointer) {
+    return map_version > BRENQ_NVM_LAST_MAP_WITHOUT_ADAPTIVE_NVM &&
+           map_version != BRENQ_NVM_ERASED_WORD && !_VekBrenqPointsNowhere(pointer);
+}
+
 VEK_STATUS FindBlockOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t* block, uint16_t* length) {
+    uint16_t map_version = 0;
+    VEK_STATUS status = VekReadEeprom16(handle, BRENQ_NVM_WORD_MAP_VERSION, &map_version);
     uint16_t pointer = 0;
-    const VEK_STATUS status = VekReadEeprom16(handle, kFeatureBlockPointer, &pointer);
+    if (status == VEK_SUCCESS) status = VekReadEeprom16(handle, kFeatureBlockPointer, &pointer);
     if (status != VEK_SUCCESS) return status;
-    if (_VekBrenqPointsNowhere(pointer)) return VEK_NOT_ENABLED;
+    if (!LeadsToBlock(map_version, pointer)) return VEK_NOT_ENABLED;
     *block = BlockWord(pointer);
     return VekReadEeprom16(handle, *block, length);
 }
@@ -56,7 +63,9 @@ VEK_STATUS ReadItemsOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t block, uint16_t
 
 VEK_STATUS FindBlockOfImage(const uint16_t* image, uint32_t word_count, uint32_t* block) {
     if (word_count <= kFeatureBlockPointer) return VEK_FLASH_IMAGE_BAD;
-    if (_VekBrenqPointsNowhere(image[kFeatureBlockPointer])) return VEK_NOT_ENABLED;
+    if (!LeadsToBlock(image[BRENQ_NVM_WORD_MAP_VERSION], image[kFeatureBlockPointer])) {
+        return VEK_NOT_ENABLED;
+    }
     *block = BlockWord(image[kFeatureBlockPointer]);
     return *block < word_count ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD;
 }

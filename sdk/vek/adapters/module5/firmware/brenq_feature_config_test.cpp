@@ -70,6 +70,7 @@ TEST(BrenqFeatureConfig, IsSupportedByQsfpAdaptersWithAllThreeBlocks) {
         {"device=0x1582", 0x4D, 0x8002, 1},
         {"device=0x1583", 0x4D, 0x8002, 0},
         {"", 0x49, 0x7FFF, 0},
+        {"", 0x49, 0, 0},
         {"", 0x4D, 0xFFFF, 0},
         {"", 0x4E, 0xFFFF, 0},
         {"device=0x37CC", 0x4D, 0xFFFF, 1},
@@ -90,17 +91,22 @@ TEST(BrenqFeatureBlock, IsReadAlikeFromDeviceAndImage) {
         uint32_t room;
         VEK_STATUS status;
         uint32_t count;
+        uint16_t map_version = 0x2024;
     } const cases[] = {
         {"by words, with an odd length", 0x7000, 7, 3, VEK_SUCCESS, 3},
         {"by sectors", 0x800E, 4, 3, VEK_SUCCESS, 2},
         {"empty", 0x7000, 0, 3, VEK_SUCCESS, 0},
         {"too little room", 0x7000, 6, 2, VEK_NOT_ENOUGH_SPACE, 3},
         {"absent", 0x7FFF, 6, 3, VEK_NOT_ENABLED, 0},
+        {"unset", 0, 6, 3, VEK_NOT_ENABLED, 0},
+        {"an old map, where the word is no pointer", 0x7000, 6, 3, VEK_NOT_ENABLED, 0, 0x2023},
+        {"no map", 0x7000, 6, 3, VEK_NOT_ENABLED, 0, 0xFFFF},
     };
     BRENQ_OPEN_BENCH bench;
     BrenqModelSetWord(bench.Device, 0x7003, 0x1122);
     BrenqModelSetWord(bench.Device, 0x7004, 0x3344);
     for (const auto& c : cases) {
+        BrenqModelSetWord(bench.Device, 0x29, c.map_version);
         BrenqModelSetWord(bench.Device, 0x49, c.pointer);
         BrenqModelSetWord(bench.Device, 0x7000, c.length);
         const std::vector<uint16_t> image = BrenqModelShadowRam(bench.Device);
@@ -145,6 +151,7 @@ TEST(BrenqFeatureBlock, StaysInsideTheImage) {
         {"ends before the pointer", 0x49, VEK_FLASH_IMAGE_BAD, 0},
     };
     std::vector<uint16_t> whole(0x55);
+    whole[0x29] = 0x2050;
     whole[0x49] = 0x50;
     whole[0x50] = 4;
     for (const auto& c : cases) {
@@ -164,6 +171,7 @@ TEST(BrenqFeatureBlock, StaysInsideTheImage) {
 
 TEST(BrenqFeatureBlock, OfAnImageShrinksButDoesNotGrow) {
     std::vector<uint16_t> image(0x60);
+    image[0x29] = 0x2050;
     image[0x49] = 0x50;
     image[0x50] = 4;
     const BRENQ_FEATURE_ITEM items[2] = {{{0xFF, 0xF1}, {0x01, 0x03}}, {{9, 9}, {9, 9}}};

@@ -51,7 +51,6 @@ constexpr uint32_t kVerifiedByMapOnly[] = {5, 6};
 constexpr uint16_t kFirstMapThatVerifiesAll = 0x2011;
 constexpr uint16_t kOldMapThatVerifiesAll = 0x1016;
 
-constexpr uint16_t kLastMapWithoutAdaptiveNvm = 0x2023;
 constexpr uint32_t kAdaptiveNvmPointerWords[] = {0x4D, 0x49, 0x4E};
 
 constexpr uint16_t kTransitionDeviceId = VEK_DEVICE_R862_B1;
@@ -213,7 +212,8 @@ VEK_STATUS VerifyModules(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t len
 // ---- Adaptive NVM
 
 bool IsImageAdaptive(const uint8_t* shadow_ram) {
-    return ImageWord(shadow_ram, BRENQ_NVM_WORD_MAP_VERSION) > kLastMapWithoutAdaptiveNvm &&
+    return ImageWord(shadow_ram, BRENQ_NVM_WORD_MAP_VERSION) >
+               BRENQ_NVM_LAST_MAP_WITHOUT_ADAPTIVE_NVM &&
            std::ranges::all_of(kAdaptiveNvmPointerWords, [&](uint32_t word) {
                return !_VekBrenqPointsNowhere(ImageWord(shadow_ram, word));
            });
@@ -226,7 +226,7 @@ VEK_STATUS IsFlashAdaptive(VEK_ADAPTER_HANDLE handle, bool* adaptive) {
         return VekTraceFailure(status, VEK_TRACE_FLASH,
                                "ERROR 0x%X: Failed to get NVM map version\n", status);
     }
-    if (map_version <= kLastMapWithoutAdaptiveNvm) return VEK_SUCCESS;
+    if (map_version <= BRENQ_NVM_LAST_MAP_WITHOUT_ADAPTIVE_NVM) return VEK_SUCCESS;
     for (const uint32_t word : kAdaptiveNvmPointerWords) {
         uint16_t pointer = 0;
         status = VekReadEeprom16(handle, word, &pointer);

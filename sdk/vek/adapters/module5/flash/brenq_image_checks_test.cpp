@@ -152,8 +152,10 @@ TEST(BrenqAdaptiveNvm, NeedsAllThreePointers) {
                       VEK_SUCCESS);
             return both;
         };
-        SetWordOf(bench.Image, word, 0x7FFF);
-        EXPECT_EQ(adaptive(), std::pair(false, true));
+        for (const uint16_t unset : {0x7FFF, 0}) {
+            SetWordOf(bench.Image, word, unset);
+            EXPECT_EQ(adaptive(), std::pair(false, true));
+        }
         BrenqModelSetWord(bench.Device, word, 0xFFFF);
         EXPECT_EQ(adaptive(), std::pair(false, false));
     }

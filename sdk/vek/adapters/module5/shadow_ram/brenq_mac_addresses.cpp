@@ -8,6 +8,7 @@
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/flash/brenq_flash.h"
 #include "module5/hardware/brenq_nvm_commands.h"
+#include "storage/keeping.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
@@ -84,16 +85,22 @@ void PutAddressWord(BRENQ_MAC_ADDRESS* address, uint32_t word, uint16_t value) {
     (*address)[2 * word + 1] = static_cast<uint8_t>(value >> 8);
 }
 
+bool IsOwnAddress(const uint8_t* of_adapter, const BRENQ_MAC_ADDRESS& of_image) {
+    uint16_t words[2][BRENQ_ADDRESS_WORDS];
+    for (uint32_t i = 0; i < BRENQ_ADDRESS_WORDS; ++i) {
+        words[0][i] = _VekBrenqAddressWord(of_adapter, i);
+        words[1][i] = _VekBrenqAddressWord(of_image.data(), i);
+    }
+    return IsOwnValue(words[0], words[1], BRENQ_ADDRESS_WORDS);
+}
+
 // ---- Places
 
 // An unset pointer would lead to the first words of the NVM, one of which marks it as valid.
-constexpr VEK_STATUS UnlessUnset(VEK_STATUS status, uint32_t pointer) {
-    return status == VEK_SUCCESS && pointer == 0 ? VEK_NOT_SUPPORTED_IN_MODE : status;
-}
-
 VEK_STATUS ReadPointer(const BRENQ_NVM_VIEW& nvm, uint32_t word, uint16_t* pointer) {
     const VEK_STATUS status = nvm.Read(word, pointer);
-    return UnlessUnset(status, *pointer);
+    if (status != VEK_SUCCESS) return status;
+    return _VekBrenqPointsNowhere(*pointer) ? VEK_NOT_SUPPORTED_IN_MODE : VEK_SUCCESS;
 }
 
 VEK_STATUS FindSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t* start) {
@@ -103,17 +110,14 @@ VEK_STATUS FindSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t
     uint16_t base = 0;
     uint16_t distance = 0;
     status = nvm.ReadPair(table + table_entry, &base, &distance);
+    if (status != VEK_SUCCESS) return status;
     *start = base + distance;
-    return status;
-}
-
-VEK_STATUS FindAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t* start) {
-    const VEK_STATUS status = FindSection(nvm, table_entry, start);
-    return UnlessUnset(status, *start);
+    const bool unset =
+        *start == 0 || _VekBrenqIsErasedPointer(base) || _VekBrenqIsErasedPointer(distance);
+    return unset ? VEK_NOT_SUPPORTED_IN_MODE : VEK_SUCCESS;
 }
 
 VEK_STATUS CountEntries(const BRENQ_NVM_VIEW& nvm, uint32_t section, uint32_t* entries) {
-    if (section == 0) return VEK_EEPROM_INDEX_BAD;
     uint16_t header = 0;
     const VEK_STATUS status = nvm.Read(section - 1, &header);
     if (status == VEK_SUCCESS) *entries = GetBits(header, SECTION_HEADER_ENTRIES);
@@ -135,16 +139,13 @@ VEK_STATUS FindFunctionAddresses(const BRENQ_NVM_VIEW& nvm, uint32_t link, uint3
     }
     uint16_t table = 0;
     status = ReadPointer(nvm, BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER, &table);
-    uint16_t distance = 0;
-    if (status == VEK_SUCCESS) status = ReadPointer(nvm, table + link, &distance);
-    *section = table + link + distance;
-    return status;
+    return status != VEK_SUCCESS ? status : nvm.FollowLink(table + link, section);
 }
 
 // Of any kind whose three words follow each other.
 VEK_STATUS FindFirstWord(const BRENQ_NVM_VIEW& nvm, uint32_t kind, uint32_t index,
                          uint32_t* first) {
-    if (kind == BRENQ_ADDRESS_PCIE_SERIAL) return FindAddresses(nvm, kSerialAddressEntry, first);
+    if (kind == BRENQ_ADDRESS_PCIE_SERIAL) return FindSection(nvm, kSerialAddressEntry, first);
     if (kind == BRENQ_ADDRESS_SAN) {
         uint16_t section = 0;
         const VEK_STATUS status = ReadPointer(nvm, kSanSectionPointer, &section);
@@ -176,8 +177,8 @@ VEK_STATUS FindPortSections(const BRENQ_NVM_VIEW& nvm, uint32_t* beginnings, uin
         *ends = section + layout->Ends;
         return status;
     }
-    status = FindAddresses(nvm, kPortBeginningsEntry, beginnings);
-    return status != VEK_SUCCESS ? status : FindAddresses(nvm, kPortEndsEntry, ends);
+    status = FindSection(nvm, kPortBeginningsEntry, beginnings);
+    return status != VEK_SUCCESS ? status : FindSection(nvm, kPortEndsEntry, ends);
 }
 
 VEK_STATUS FindPortAddress(const BRENQ_NVM_VIEW& nvm, uint32_t port, BRENQ_ADDRESS_PLACE* place) {
@@ -197,8 +198,31 @@ VEK_STATUS IsServedByFirmware(VEK_ADAPTER_HANDLE handle, uint32_t kind, bool* se
     uint16_t map = 0;
     uint16_t structure = 0;
     const VEK_STATUS status = ReadVersions({handle}, &map, &structure);
-    *served = structure >= BRENQ_NVM_FIRST_FLAT_STRUCTURE;
+    *served = structure >= BRENQ_NVM_FIRST_FLAT_STRUCTURE && !_VekBrenqHw(handle)->nvm.blank;
     return status;
+}
+
+// Of a port or serial address.
+VEK_STATUS GetFields(VEK_ADAPTER_HANDLE handle, uint32_t kind, BRENQ_ADDRESS_FIELDS* fields) {
+    uint16_t first = 0;
+    const VEK_STATUS status = _VekBrenqGetImmediateFieldBase(handle, kind, &first);
+    for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS; ++word) {
+        (*fields)[word] = static_cast<uint16_t>(first + BRENQ_ADDRESS_FIELD_STEP * word);
+    }
+    return status;
+}
+
+VEK_STATUS ReadFields(const BRENQ_NVM_VIEW& nvm, const BRENQ_ADDRESS_FIELDS& fields,
+                      uint8_t* address) {
+    BRENQ_MAC_ADDRESS read = {};
+    for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS; ++word) {
+        uint16_t value = 0;
+        const VEK_STATUS status = _VekBrenqReadImmediateField(nvm, fields[word], &value);
+        if (status != VEK_SUCCESS) return status;
+        PutAddressWord(&read, word, value);
+    }
+    std::ranges::copy(read, address);
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS FindAndWrite(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index,
@@ -222,13 +246,13 @@ uint32_t OwnIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind) {
 // Calls `command(hw, word, element)` for the field of each word, until one fails.
 template <typename Command>
 VEK_STATUS ForEachFirmwareField(VEK_ADAPTER_HANDLE handle, uint32_t kind, Command command) {
-    uint16_t first_field = 0;
-    const VEK_STATUS status = _VekBrenqGetImmediateFieldBase(handle, kind, &first_field);
+    BRENQ_ADDRESS_FIELDS fields = {};
+    const VEK_STATUS status = GetFields(handle, kind, &fields);
     if (status != VEK_SUCCESS) return status;
     return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
         for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS; ++word) {
             FIELD_ELEMENT element = {};
-            element.Id = static_cast<uint16_t>(first_field + BRENQ_ADDRESS_FIELD_STEP * word);
+            element.Id = fields[word];
             const brenq_status result = command(_VekBrenqHw(handle), word, element);
             if (result != BRENQ_SUCCESS) return result;
         }
@@ -254,6 +278,17 @@ VEK_STATUS _VekBrenqReadMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t ki
     const VEK_STATUS status = IsServedByFirmware(handle, kind, &by_firmware);
     if (status != VEK_SUCCESS) return status;
     if (by_firmware) return _VekBrenqReadMacAddressByAdminQ(handle, kind, address);
+    const VEK_STATUS read = _VekBrenqReadMacAddressFromSection(handle, kind, address, index);
+    // A flat NVM may have it in its fields alone, which no firmware serves when that is blank.
+    BRENQ_ADDRESS_FIELDS fields = {};
+    if (read != VEK_NOT_SUPPORTED_IN_MODE || GetFields(handle, kind, &fields) != VEK_SUCCESS) {
+        return read;
+    }
+    return ReadFields({handle}, fields, address);
+}
+
+VEK_STATUS _VekBrenqReadMacAddressFromSection(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                              uint8_t* address, uint32_t index) {
     return _VekBrenqWithReadOwnership(handle, [&] {
         BRENQ_ADDRESS_PLACE place = {};
         const VEK_STATUS found = _VekBrenqFindMacAddress({handle}, kind, index, &place);
@@ -361,6 +396,12 @@ VEK_STATUS _VekBrenqReadMacAddressAt(const BRENQ_NVM_VIEW& nvm, const BRENQ_ADDR
 VEK_STATUS _VekBrenqWriteMacAddressAt(VEK_ADAPTER_HANDLE handle, const BRENQ_ADDRESS_PLACE& place,
                                       const uint8_t* address, uint16_t* image,
                                       uint32_t word_count) {
+    if (image != nullptr) {
+        BRENQ_MAC_ADDRESS of_image = {};
+        const VEK_STATUS status =
+            _VekBrenqReadMacAddressAt({handle, image, word_count}, place, of_image.data());
+        if (status != VEK_SUCCESS || !IsOwnAddress(address, of_image)) return status;
+    }
     for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS; ++word) {
         const VEK_STATUS status = _VekBrenqWriteImageOrNvmWord(
             handle, place[word], _VekBrenqAddressWord(address, word), image, word_count);
@@ -372,27 +413,31 @@ VEK_STATUS _VekBrenqWriteMacAddressAt(VEK_ADAPTER_HANDLE handle, const BRENQ_ADD
 VEK_STATUS _VekBrenqWritePortMacAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                         uint32_t port, uint16_t* image, uint32_t word_count) {
     return _VekBrenqWithReadOwnership(handle, [&] {
-        if (image != nullptr) {
-            const VEK_STATUS status =
-                _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteMacAddressToImmediateField(
-                    handle, BRENQ_ADDRESS_PORT, address, image, word_count));
-            if (status != VEK_SUCCESS) return status;
-        }
         return FindAndWrite(handle, BRENQ_ADDRESS_PORT, port, address, image, word_count);
     });
+}
+
+VEK_STATUS _VekBrenqWriteMacAddressToFields(VEK_ADAPTER_HANDLE handle,
+                                            const BRENQ_ADDRESS_FIELDS& fields,
+                                            const uint8_t* address, uint16_t* image,
+                                            uint32_t word_count) {
+    BRENQ_MAC_ADDRESS of_image = {};
+    VEK_STATUS status = ReadFields({handle, image, word_count}, fields, of_image.data());
+    if (status != VEK_SUCCESS || !IsOwnAddress(address, of_image)) return status;
+    for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS && status == VEK_SUCCESS; ++word) {
+        status = _VekBrenqWriteImmediateField(
+            handle, fields[word], _VekBrenqAddressWord(address, word), image, word_count);
+    }
+    return status;
 }
 
 VEK_STATUS _VekBrenqWriteMacAddressToImmediateField(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                                     const uint8_t* address, uint16_t* image,
                                                     uint32_t word_count) {
-    uint16_t field = 0;
-    VEK_STATUS status = _VekBrenqGetImmediateFieldBase(handle, kind, &field);
-    for (uint32_t word = 0; word < BRENQ_ADDRESS_WORDS && status == VEK_SUCCESS; ++word) {
-        status = _VekBrenqWriteImmediateField(handle, field, _VekBrenqAddressWord(address, word),
-                                              image, word_count);
-        field += BRENQ_ADDRESS_FIELD_STEP;
-    }
-    return status;
+    BRENQ_ADDRESS_FIELDS fields = {};
+    const VEK_STATUS status = GetFields(handle, kind, &fields);
+    if (status != VEK_SUCCESS) return status;
+    return _VekBrenqWriteMacAddressToFields(handle, fields, address, image, word_count);
 }
 
 VEK_STATUS _VekBrenqReadMacAddressByAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t kind,

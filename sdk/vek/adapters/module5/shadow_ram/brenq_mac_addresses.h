@@ -28,7 +28,8 @@ constexpr uint32_t BRENQ_ADDRESS_WORDS = 3;
 constexpr uint16_t BRENQ_ADDRESS_FIELD_STEP = 0x10;
 
 using BRENQ_MAC_ADDRESS = std::array<uint8_t, 2 * BRENQ_ADDRESS_WORDS>;
-using BRENQ_ADDRESS_PLACE = std::array<uint32_t, BRENQ_ADDRESS_WORDS>;  // the number of each word
+using BRENQ_ADDRESS_PLACE = std::array<uint32_t, BRENQ_ADDRESS_WORDS>;   // the number of each word
+using BRENQ_ADDRESS_FIELDS = std::array<uint16_t, BRENQ_ADDRESS_WORDS>;  // the ID of each word's
 
 constexpr uint16_t _VekBrenqAddressWord(const uint8_t* address, uint32_t word) {
     return static_cast<uint16_t>(address[2 * word] | address[2 * word + 1] << 8);
@@ -47,13 +48,14 @@ VEK_STATUS _VekBrenqReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t ki
 VEK_STATUS _VekBrenqWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                             const uint8_t* address);
 
-// On a flat NVM the firmware serves port and serial address, whatever the index.
+// On a flat NVM the firmware serves port and serial address, whatever the index. When that is blank
+// they are read like all others.
 VEK_STATUS _VekBrenqReadMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                           uint8_t* address, uint32_t index);
 VEK_STATUS _VekBrenqWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                            const uint8_t* address, uint32_t index);
 
-// ---- Places. A kind of address whose pointer is 0 has none: VEK_NOT_SUPPORTED_IN_MODE.
+// ---- Places. A kind of address whose pointer is unset has none: VEK_NOT_SUPPORTED_IN_MODE.
 
 // The third word of a port's address lies apart. `third_word` may be null.
 VEK_STATUS _VekBrenqGetMacAddressLocation(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index,
@@ -80,12 +82,24 @@ VEK_STATUS _VekBrenqGetImmediateFieldBase(VEK_ADAPTER_HANDLE handle, uint32_t ki
 
 VEK_STATUS _VekBrenqReadMacAddressAt(const BRENQ_NVM_VIEW& nvm, const BRENQ_ADDRESS_PLACE& place,
                                      uint8_t* address);
+
+// An image keeps its own address when `address` is none: erased, or half erased.
 VEK_STATUS _VekBrenqWriteMacAddressAt(VEK_ADAPTER_HANDLE handle, const BRENQ_ADDRESS_PLACE& place,
                                       const uint8_t* address, uint16_t* image, uint32_t word_count);
 
-// In an image also into the immediate fields.
+// What the adapter has at the place of the address, also when its firmware serves another.
+VEK_STATUS _VekBrenqReadMacAddressFromSection(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                              uint8_t* address, uint32_t index);
+
 VEK_STATUS _VekBrenqWritePortMacAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                         uint32_t port, uint16_t* image, uint32_t word_count);
+
+// Into the immediate fields of a flat image: the three that have these IDs, or those of a port or
+// serial address. When one of them is missing, none changes.
+VEK_STATUS _VekBrenqWriteMacAddressToFields(VEK_ADAPTER_HANDLE handle,
+                                            const BRENQ_ADDRESS_FIELDS& fields,
+                                            const uint8_t* address, uint16_t* image,
+                                            uint32_t word_count);
 VEK_STATUS _VekBrenqWriteMacAddressToImmediateField(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                                     const uint8_t* address, uint16_t* image,
                                                     uint32_t word_count);

@@ -22,6 +22,7 @@ constexpr uint32_t kPortBeginnings = 0x146;
 constexpr uint32_t kPortEnds = 0x14F;
 constexpr uint32_t kFunctionPorts = 0x158;
 constexpr uint32_t kFirst40GbSection = 0x179;
+constexpr uint32_t kFirst40GbEnds = 0x17E;
 constexpr uint32_t kLanAddresses = 0x281;
 constexpr uint32_t kFields = 0x540;
 
@@ -139,15 +140,17 @@ TEST(BrenqMacAddresses, AnUnsetPointerLeadsToNoWrite) {
         {"their ends", 0x2050, 0x10D, 3},
         {"the ports' old section", 0x1090, 0x3B, 3},
     };
-    for (const char* settings : {"", "blank=1"}) {
+    constexpr std::pair<const char*, uint16_t> kUnset[] = {
+        {"", 0}, {"", 0xFFFF}, {"", 0x7FFF}, {"blank=1", 0}, {"blank=1", 0xFFFF}};
+    for (const auto& [settings, unset] : kUnset) {
         for (const auto& c : cases) {
-            SCOPED_TRACE(testing::Message() << settings << " " << c.what);
+            SCOPED_TRACE(testing::Message() << settings << " " << unset << " " << c.what);
             BRENQ_OPEN_BENCH bench(settings);
             BrenqModelSetWord(bench.Device, 0x29, c.map);
-            BrenqModelSetWord(bench.Device, c.pointer, 0);
+            BrenqModelSetWord(bench.Device, c.pointer, unset);
             // Of the two words whose sum is a place.
             if (c.pointer > 0x100 && c.pointer < 0x200) {
-                BrenqModelSetWord(bench.Device, c.pointer + 1, 0);
+                BrenqModelSetWord(bench.Device, c.pointer + 1, unset);
             }
             const WORDS before = BrenqModelShadowRam(bench.Device);
             EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, c.kind, kNew.data(), 0),
@@ -242,6 +245,8 @@ TEST(BrenqMacPreservation, AnotherAdaptersImageGetsEveryAddress) {
     } const cases[] = {
         {"", 0x200},
         {"blank=1", 0x200},
+        {"nvm=flat", 0x200},
+        {"nvm=flat blank=1", 0x200},
         {kSecondGeneration, kFirst40GbSection},
     };
     for (const auto& c : cases) {
@@ -252,6 +257,7 @@ TEST(BrenqMacPreservation, AnotherAdaptersImageGetsEveryAddress) {
         const WORDS own = BrenqModelShadowRam(bench.Device);
         std::copy(&own[0x140], &own[c.end], &expected[0x140]);
         std::copy(&own[0x240], &own[0x320], &expected[0x240]);
+        if (own[0x2B] == 0x4000) std::copy(&own[kFields], &own[0x600], &expected[kFields]);
         ASSERT_TRUE(image != expected);
         EXPECT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
                   VEK_SUCCESS);
@@ -274,13 +280,14 @@ TEST(BrenqMacPreservation, AnAdapterWithoutSomeKindOfAddressKeepsTheOthers) {
         {"LAN", {0x218}, 0x281, 0x2C1, kRefused, kRefused, kRefused},
     };
     const WORDS foreign = ImageOfAdapterOnBus5("");
+    uint16_t unset = 0;
     const auto check = [&](const auto& c, bool adapter_lacks, bool image_lacks, VEK_STATUS status) {
-        SCOPED_TRACE(testing::Message() << c.what << " " << adapter_lacks << image_lacks);
+        SCOPED_TRACE(testing::Message() << c.what << " " << adapter_lacks << image_lacks << unset);
         BRENQ_OPEN_BENCH bench;
         WORDS image = foreign;
         for (const uint16_t pointer : c.pointers) {
-            if (adapter_lacks) BrenqModelSetWord(bench.Device, pointer, 0);
-            if (image_lacks) image[pointer] = 0;
+            if (adapter_lacks) BrenqModelSetWord(bench.Device, pointer, unset);
+            if (image_lacks) image[pointer] = unset;
         }
         const WORDS before = image;
         WORDS expected = image;
@@ -294,9 +301,49 @@ TEST(BrenqMacPreservation, AnAdapterWithoutSomeKindOfAddressKeepsTheOthers) {
         EXPECT_EQ(image == expected, status == VEK_SUCCESS);
     };
     for (const auto& c : cases) {
-        check(c, true, false, c.adapter_lacks);
-        check(c, false, true, c.image_lacks);
-        check(c, true, true, c.both_lack);
+        for (const uint16_t value : {0, 0xFFFF, 0x7FFF}) {
+            unset = value;
+            check(c, true, false, c.adapter_lacks);
+            check(c, false, true, c.image_lacks);
+            check(c, true, true, c.both_lack);
+        }
+    }
+}
+
+TEST(BrenqMacPreservation, AnImageKeepsItsOwnAddressWhereTheAdapterHasNone) {
+    struct {
+        const char* what;
+        BRENQ_ADDRESS_PLACE place;
+    } const addresses[] = {
+        {"serial", {0x141, 0x142, 0x143}},        {"port 1", {0x148, 0x149, 0x151}},
+        {"a 40 Gb/s MAC", {0x17B, 0x17C, 0x180}}, {"management", {0x244, 0x245, 0x246}},
+        {"LAN", {0x289, 0x28A, 0x28B}},           {"storage", {0x2E1, 0x2E2, 0x2E3}},
+    };
+    struct {
+        const char* what;
+        std::array<uint16_t, 3> words;
+        bool kept;  // the adapter's
+    } const values[] = {
+        {"erased", {0xFFFF, 0xFFFF, 0xFFFF}, false},
+        {"half erased", {0x5402, 0xFFFF, 0xFFFF}, false},
+        {"good, and ending in ones", {0x5402, 0x0300, 0xFFFF}, true},
+    };
+    const WORDS foreign = ImageOfAdapterOnBus5("");
+    for (const auto& address : addresses) {
+        for (const auto& value : values) {
+            SCOPED_TRACE(testing::Message() << address.what << " " << value.what);
+            BRENQ_OPEN_BENCH bench;
+            for (uint32_t i = 0; i < 3; ++i) {
+                BrenqModelSetWord(bench.Device, address.place[i], value.words[i]);
+            }
+            WORDS image = foreign;
+            ASSERT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
+                      VEK_SUCCESS);
+            for (uint32_t i = 0; i < 3; ++i) {
+                const uint32_t word = address.place[i];
+                EXPECT_EQ(image[word], value.kept ? value.words[i] : foreign[word]) << i;
+            }
+        }
     }
 }
 
@@ -307,10 +354,36 @@ TEST(BrenqMacPreservation, AFlatImageGetsThemInItsFieldsToo) {
     ASSERT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
               VEK_SUCCESS);
     const std::pair<uint16_t, uint16_t> fields[] = {
-        {0x4C, 0x0300},   {0x4D, 0x0300},   {0x5D, 0x0004},   {0xC83F, 0x0300}, {0xD83E, 0x7702},
+        {0x5C, 0x0003},   {0x4D, 0x0300},   {0x5D, 0x0004},   {0xC83F, 0x0300}, {0xD83E, 0x7702},
         {0xD83F, 0x0300}, {0xCA3E, 0x0005}, {0xDA3E, 0x0105}, {0x743F, 0x0300}, {0x763E, 0x0305},
     };
     for (const auto& [id, value] : fields) EXPECT_EQ(FieldValue(image, id), value) << id;
+}
+
+TEST(BrenqMacPreservation, AFlatNvmMayHaveTheSerialAddressInItsFieldsAlone) {
+    struct {
+        const char* settings;
+        bool adapter_has_section, image_has_fields;
+        VEK_STATUS status;
+    } const cases[] = {
+        {"", true, true, VEK_SUCCESS},
+        {"", true, false, VEK_NOT_SUPPORTED_IN_MODE},
+        {"nvm=flat", true, true, VEK_SUCCESS},
+        {"nvm=flat", false, true, VEK_SUCCESS},
+        {"nvm=flat blank=1", true, true, VEK_SUCCESS},
+        {"nvm=flat blank=1", false, true, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        WORDS image = ImageOfAdapterOnBus5("nvm=flat");
+        image[0x107] = image[0x108] = 0xFFFF;
+        if (!c.image_has_fields) image[0x4E] = 0xFFFF;
+        BRENQ_OPEN_BENCH bench(c.settings);
+        if (!c.adapter_has_section) BrenqModelSetWord(bench.Device, 0x107, 0xFFFF);
+        EXPECT_EQ(_VekBrenqWriteMacAddressToImage(bench.Handle, image.data(), image.size()),
+                  c.status);
+        EXPECT_EQ(FieldValue(image, 0x4D), c.status == VEK_SUCCESS ? 0x0300 : 0x0500);
+    }
 }
 
 TEST(BrenqMacPreservation, TheFieldsGetTheFirstTwoEntriesOfALongerSection) {
@@ -371,27 +444,24 @@ TEST(BrenqMacPreservation, APortsAddressFollowsItsFirstFunction) {
     }
 }
 
-TEST(BrenqMacPreservation, A40GbSectionIsCopiedAsFarAsBothHaveIt) {
+TEST(BrenqMacPreservation, The40GbAddressesAreCopiedAsFarAsBothHaveThem) {
     const WORDS foreign = ImageOfAdapterOnBus5("");
     BRENQ_OPEN_BENCH bench;
+    const WORDS own = BrenqModelShadowRam(bench.Device);
     for (const auto copy :
          {_VekBrenqPreserve40GbMacField, _VekBrenqBlankFlashCopyMacAddressField}) {
         WORDS image = foreign;
-        WORDS values(4, 7);
         image[kFirst40GbSection - 1] = 1 << 5;
-        EXPECT_EQ(copy(bench.Handle, image.data(), kFirst40GbSection + 1, 47, values.data(), 4),
+        EXPECT_EQ(copy(bench.Handle, image.data(), kFirst40GbSection + 1, 47),
                   VEK_EEPROM_INDEX_BAD);
-        EXPECT_EQ(copy(bench.Handle, image.data(), image.size(), 47, values.data(), 1),
-                  VEK_SUCCESS);
-        EXPECT_EQ(values, (WORDS{7, 7, 7, 7}));
-        EXPECT_EQ(copy(bench.Handle, image.data(), image.size(), 47, values.data(), 2),
-                  VEK_SUCCESS);
-        EXPECT_EQ(values, (WORDS{0x5402, 0x0300, 7, 7}));
-        EXPECT_EQ(image[kFirst40GbSection + 3], 0x0500);
+        WORDS expected = image;
+        std::copy_n(&own[kFirst40GbSection], 2, &expected[kFirst40GbSection]);
+        expected[kFirst40GbEnds] = own[kFirst40GbEnds];
+        EXPECT_EQ(copy(bench.Handle, image.data(), image.size(), 47), VEK_SUCCESS);
+        EXPECT_TRUE(image == expected);
 
         image[0x100 + 47] = image[0x100 + 48] = 0;
-        EXPECT_EQ(copy(bench.Handle, image.data(), image.size(), 47, nullptr, 0),
-                  VEK_EEPROM_INDEX_BAD);
+        EXPECT_EQ(copy(bench.Handle, image.data(), image.size(), 47), VEK_NOT_SUPPORTED_IN_MODE);
     }
     WORDS old_map = foreign;
     old_map[0x29] = 0x2047;

@@ -6,7 +6,6 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/shadow_ram/brenq_mac_addresses.h"
-#include "storage/flash_transfer.h"
 #include "vek/os.h"
 
 namespace {
@@ -51,6 +50,8 @@ VEK_STATUS KeepFunctionAddresses(const IMAGE& image) {
 
 // ---- The ports' addresses
 
+constexpr BRENQ_MAC_ADDRESS kErasedAddress = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
 struct FUNCTION {
     BRENQ_MAC_ADDRESS LanAddress;
     uint32_t AdapterPort;
@@ -68,13 +69,16 @@ VEK_STATUS DescribeFunction(const IMAGE& image, uint32_t index, FUNCTION* functi
         return VekTraceFailure(status, VEK_TRACE_EEPROM,
                                "Error: Failed to read LAN MAC Address offset.\n");
     }
-    status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->AdapterPort, nullptr, 0);
+    // Without the table that tells it, a function is on no port.
+    function->AdapterPort = function->ImagePort = BRENQ_NVM_PORTS;
+    status = _VekBrenqUnlessFieldIsMissing(
+        _VekBrenqGetPfPortNumber(image.Handle, index, &function->AdapterPort, nullptr, 0));
     if (status != VEK_SUCCESS) {
         return VekTraceFailure(status, VEK_TRACE_EEPROM,
                                "Error: Failed to read PF Port Num (EEPROM).\n");
     }
-    status = _VekBrenqGetPfPortNumber(image.Handle, index, &function->ImagePort, image.Words,
-                                      image.WordCount);
+    status = _VekBrenqUnlessFieldIsMissing(_VekBrenqGetPfPortNumber(
+        image.Handle, index, &function->ImagePort, image.Words, image.WordCount));
     return VekTraceFailure(status, VEK_TRACE_EEPROM,
                            "Error: Failed to read PF Port Num (NVM image).\n");
 }
@@ -103,7 +107,8 @@ VEK_STATUS FollowFirstFunction(const IMAGE& image, const FUNCTIONS& functions, u
     }
     // A port may share the address of its own first function, but of no other.
     BRENQ_MAC_ADDRESS& address = move->Addresses[port];
-    if (std::ranges::find(functions, address, &FUNCTION::LanAddress) != functions.end()) {
+    if (address != kErasedAddress &&
+        std::ranges::find(functions, address, &FUNCTION::LanAddress) != functions.end()) {
         address = first->LanAddress;
     }
     return PlaceAddress(image, port, first->ImagePort, move);
@@ -126,19 +131,36 @@ bool HasPortAddresses(const IMAGE& image) {
            VEK_NOT_SUPPORTED_IN_MODE;
 }
 
+VEK_STATUS TraceUnreadPortAddress(VEK_STATUS status) {
+    return VekTraceFailure(status, VEK_TRACE_EEPROM, "Error: Failed to read Port MAC address.\n");
+}
+
+// On a flat NVM the firmware serves one port address from its fields, which may be the only one.
+// The others are known to the sections alone.
+VEK_STATUS KeepServedPortAddress(const IMAGE& image) {
+    BRENQ_MAC_ADDRESS address = {};
+    const VEK_STATUS status =
+        VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT, address.data(), 0);
+    if (status != VEK_SUCCESS) return status;
+    return _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteMacAddressToImmediateField(
+        image.Handle, BRENQ_ADDRESS_PORT, address.data(), image.Words, image.WordCount));
+}
+
 VEK_STATUS KeepPortAddresses(const IMAGE& image) {
     FUNCTIONS functions = {};
     for (uint32_t index = 0; index < functions.size(); ++index) {
         const VEK_STATUS status = DescribeFunction(image, index, &functions[index]);
         if (status != VEK_SUCCESS) return status;
     }
+    const VEK_STATUS served = KeepServedPortAddress(image);
+    if (served == VEK_NOT_SUPPORTED_IN_MODE && !HasPortAddresses(image)) return VEK_SUCCESS;
+    if (served != VEK_SUCCESS) return TraceUnreadPortAddress(served);
     PORT_MOVE move = {};
     for (uint32_t port = 0; port < BRENQ_NVM_PORTS; ++port) {
-        VEK_STATUS status = VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT,
-                                                     move.Addresses[port].data(), port);
-        if (status == VEK_NOT_SUPPORTED_IN_MODE && !HasPortAddresses(image)) return VEK_SUCCESS;
-        (void)VekTraceFailure(status, VEK_TRACE_EEPROM,
-                              "Error: Failed to read Port MAC address.\n");
+        VEK_STATUS status = _VekBrenqReadMacAddressFromSection(image.Handle, BRENQ_ADDRESS_PORT,
+                                                               move.Addresses[port].data(), port);
+        if (status == VEK_NOT_SUPPORTED_IN_MODE) return VEK_SUCCESS;  // it was the only one
+        (void)TraceUnreadPortAddress(status);
         if (status == VEK_SUCCESS) status = FollowFirstFunction(image, functions, port, &move);
         if (status != VEK_SUCCESS) return status;
     }
@@ -149,80 +171,88 @@ VEK_STATUS KeepPortAddresses(const IMAGE& image) {
 
 constexpr uint16_t kFirstMapWith40GbAddresses = 0x2048;
 constexpr uint32_t kEntryWords = 2;
-constexpr uint32_t kEntriesWithFields = 2;
-constexpr uint32_t kFieldStepPerEntry = 0x1000;
+constexpr uint32_t kAddressesWithFields = 2;
+constexpr uint32_t kFieldStepPerAddress = 0x1000;
 
-struct SECTION_40GB {
+// The table names a section with the first two words of each address, then one with the third.
+struct SECTIONS_40GB {
+    uint32_t Number;  // of the first, as messages count them
     uint32_t TableEntry;
-    uint16_t FirstField;
-    uint32_t FieldsPerEntry;  // the end of an address fills one word only
+    BRENQ_ADDRESS_FIELDS FirstFields;
 };
-constexpr SECTION_40GB kSections40Gb[] = {
-    {47, 0xC83E, 2},
-    {49, 0xCA3E, 1},
-    {51, 0x643E, 2},
-    {53, 0x663E, 1},
+constexpr SECTIONS_40GB kSections40Gb[] = {
+    {0, 47, {0xC83E, 0xC83F, 0xCA3E}},
+    {2, 51, {0x643E, 0x643F, 0x663E}},
 };
 
-VEK_STATUS CopySection(const BRENQ_NVM_VIEW& adapter, const IMAGE& image, uint32_t table_entry,
-                       uint16_t* values, uint32_t room) {
-    uint32_t source = 0;
-    uint32_t source_entries = 0;
-    VEK_STATUS status = _VekBrenqFindAddressSection(adapter, table_entry, &source, &source_entries);
-    if (status != VEK_SUCCESS) return status;
-    uint32_t target = 0;
-    uint32_t target_entries = 0;
-    status = _VekBrenqFindAddressSection(image.View(), table_entry, &target, &target_entries);
-    if (status != VEK_SUCCESS) return status;
+struct ADDRESSES_40GB {
+    uint32_t Beginnings;
+    uint32_t Ends;
+    uint32_t Count;
 
-    const uint32_t count = kEntryWords * std::min(source_entries, target_entries);
-    if (!RangeFits(target, count, image.WordCount)) return VEK_EEPROM_INDEX_BAD;
-    for (uint32_t i = 0; i < count; ++i) {
-        status = adapter.Read(source + i, &image.Words[target + i]);
-        if (status != VEK_SUCCESS) return status;
+    BRENQ_ADDRESS_PLACE Place(uint32_t index) const {
+        const uint32_t entry = kEntryWords * index;
+        return {Beginnings + entry, Beginnings + entry + 1, Ends + entry};
     }
-    if (values != nullptr) {
-        std::copy_n(image.Words + target, std::min(count, room - room % kEntryWords), values);
-    }
-    return VEK_SUCCESS;
+};
+
+VEK_STATUS FindAddresses40Gb(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry,
+                             ADDRESSES_40GB* addresses) {
+    uint32_t ends = 0;
+    VEK_STATUS status =
+        _VekBrenqFindAddressSection(nvm, table_entry, &addresses->Beginnings, &addresses->Count);
+    if (status != VEK_SUCCESS) return status;
+    status = _VekBrenqFindAddressSection(nvm, table_entry + 2, &addresses->Ends, &ends);
+    addresses->Count = std::min(addresses->Count, ends);
+    return status;
 }
 
 // Does nothing to an image that is not flat.
-VEK_STATUS WriteSectionFields(const IMAGE& image, const SECTION_40GB& section,
-                              const uint16_t* values) {
-    for (uint32_t entry = 0; entry < kEntriesWithFields; ++entry) {
-        for (uint32_t word = 0; word < section.FieldsPerEntry; ++word) {
-            const auto field =
-                static_cast<uint16_t>(section.FirstField + kFieldStepPerEntry * entry + word);
-            const VEK_STATUS status = _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteImmediateField(
-                image.Handle, field, values[kEntryWords * entry + word], image.Words,
-                image.WordCount));
-            if (status != VEK_SUCCESS) return status;
-        }
-    }
-    return VEK_SUCCESS;
+VEK_STATUS WriteFields40Gb(const IMAGE& image, const SECTIONS_40GB& sections, uint32_t index,
+                           const uint8_t* address) {
+    if (index >= kAddressesWithFields) return VEK_SUCCESS;
+    BRENQ_ADDRESS_FIELDS fields = sections.FirstFields;
+    for (uint16_t& field : fields) field += kFieldStepPerAddress * index;
+    const VEK_STATUS status = _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteMacAddressToFields(
+        image.Handle, fields, address, image.Words, image.WordCount));
+    return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                           "ERROR: failed to preserve 40Gb MAC filed %d in ANVM.\n",
+                           sections.Number);
 }
 
-VEK_STATUS KeepSections40Gb(const IMAGE& image) {
-    const auto copy = _VekBrenqHw(image.Handle)->nvm.blank ? _VekBrenqBlankFlashCopyMacAddressField
-                                                           : _VekBrenqPreserve40GbMacField;
-    VEK_STATUS result = VEK_SUCCESS;
-    for (uint32_t i = 0; i < std::size(kSections40Gb); ++i) {
-        uint16_t values[kEntriesWithFields * kEntryWords] = {};
-        VEK_STATUS status = copy(image.Handle, image.Words, image.WordCount,
-                                 kSections40Gb[i].TableEntry, values, std::size(values));
-        if (status != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: failed to preserve 40Gb MAC filed %d.\n", i);
-            return VekFirstFailure(result, status);
+VEK_STATUS KeepAddresses40Gb(const BRENQ_NVM_VIEW& adapter, const IMAGE& image,
+                             uint32_t table_entry) {
+    const auto sections = std::ranges::find(kSections40Gb, table_entry, &SECTIONS_40GB::TableEntry);
+    if (sections == std::end(kSections40Gb)) return VEK_INVALID_PARAMETER;
+    ADDRESSES_40GB own = {};
+    VEK_STATUS status = FindAddresses40Gb(adapter, table_entry, &own);
+    if (status == VEK_NOT_SUPPORTED_IN_MODE) return VEK_SUCCESS;  // none to lose
+    ADDRESSES_40GB target = {};
+    if (status == VEK_SUCCESS) status = FindAddresses40Gb(image.View(), table_entry, &target);
+    const uint32_t count = std::min(own.Count, target.Count);
+    for (uint32_t i = 0; i < count && status == VEK_SUCCESS; ++i) {
+        BRENQ_MAC_ADDRESS address = {};
+        status = _VekBrenqReadMacAddressAt(adapter, own.Place(i), address.data());
+        if (status == VEK_SUCCESS) {
+            status = _VekBrenqWriteMacAddressAt(image.Handle, target.Place(i), address.data(),
+                                                image.Words, image.WordCount);
         }
-        status = WriteSectionFields(image, kSections40Gb[i], values);
-        if (status != VEK_SUCCESS) {
-            VekDebugPrint(VEK_TRACE_EEPROM,
-                          "ERROR: failed to preserve 40Gb MAC filed %d in ANVM.\n", i);
-        }
-        result = VekFirstFailure(result, status);
+        if (status == VEK_SUCCESS) status = WriteFields40Gb(image, *sections, i, address.data());
     }
-    return result;
+    return status;
+}
+
+VEK_STATUS KeepAllAddresses40Gb(const IMAGE& image) {
+    const auto keep = _VekBrenqHw(image.Handle)->nvm.blank ? _VekBrenqBlankFlashCopyMacAddressField
+                                                           : _VekBrenqPreserve40GbMacField;
+    for (const SECTIONS_40GB& sections : kSections40Gb) {
+        const VEK_STATUS status =
+            keep(image.Handle, image.Words, image.WordCount, sections.TableEntry);
+        if (status == VEK_SUCCESS) continue;
+        return VekTraceFailure(status, VEK_TRACE_EEPROM,
+                               "ERROR: failed to preserve 40Gb MAC filed %d.\n", sections.Number);
+    }
+    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -249,11 +279,15 @@ VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uin
     if (status != VEK_SUCCESS) return status;
     BRENQ_ADDRESS_PLACE place = {};
     status = _VekBrenqFindMacAddress({handle, image, word_count}, kind, index, &place);
-    if (status != VEK_SUCCESS) return status;
-    status = _VekBrenqWriteMacAddressAt(handle, place, address.data(), image, word_count);
-    if (status != VEK_SUCCESS || kind != BRENQ_ADDRESS_PCIE_SERIAL) return status;
-    return _VekBrenqUnlessFieldIsMissing(
-        _VekBrenqWriteMacAddressToImmediateField(handle, kind, address.data(), image, word_count));
+    if (status == VEK_SUCCESS) {
+        status = _VekBrenqWriteMacAddressAt(handle, place, address.data(), image, word_count);
+    }
+    if (kind != BRENQ_ADDRESS_PCIE_SERIAL) return status;
+    const VEK_STATUS in_fields =
+        _VekBrenqWriteMacAddressToImmediateField(handle, kind, address.data(), image, word_count);
+    // One of the two places is enough.
+    if (status == VEK_NOT_SUPPORTED_IN_MODE) return in_fields;
+    return VekFirstFailure(status, _VekBrenqUnlessFieldIsMissing(in_fields));
 }
 
 VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -274,18 +308,16 @@ VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t
         VekDebugPrint(VEK_TRACE_EEPROM, "ERROR: 40Gb MAC addresses not supported.\n");
         return VEK_SUCCESS;
     }
-    return KeepSections40Gb({handle, image, word_count});
+    return KeepAllAddresses40Gb({handle, image, word_count});
 }
 
 VEK_STATUS _VekBrenqPreserve40GbMacField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                         uint32_t word_count, uint32_t table_entry,
-                                         uint16_t* values, uint32_t room) {
-    return CopySection({handle}, {handle, image, word_count}, table_entry, values, room);
+                                         uint32_t word_count, uint32_t table_entry) {
+    return KeepAddresses40Gb({handle}, {handle, image, word_count}, table_entry);
 }
 
 VEK_STATUS _VekBrenqBlankFlashCopyMacAddressField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                                  uint32_t word_count, uint32_t table_entry,
-                                                  uint16_t* values, uint32_t room) {
-    return CopySection({.Handle = handle, .FromFlash = true}, {handle, image, word_count},
-                       table_entry, values, room);
+                                                  uint32_t word_count, uint32_t table_entry) {
+    return KeepAddresses40Gb({.Handle = handle, .FromFlash = true}, {handle, image, word_count},
+                             table_entry);
 }

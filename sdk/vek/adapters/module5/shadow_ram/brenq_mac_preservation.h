@@ -22,14 +22,11 @@ VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uin
 VEK_STATUS _VekBrenqPreserve40GbMacAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                              uint32_t word_count);
 
-// Copies the entries that adapter and image both have of the section at `table_entry` of the
-// address table. `values` (may be null) receives the first of them too, as many whole entries
-// as fit into its `room` words.
+// The addresses of one pair of sections, as many as adapter and image both have. `table_entry` is
+// that of the first section, 47 or 51.
 VEK_STATUS _VekBrenqPreserve40GbMacField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                         uint32_t word_count, uint32_t table_entry,
-                                         uint16_t* values, uint32_t room);
+                                         uint32_t word_count, uint32_t table_entry);
 
 // The same from the valid bank in the flash.
 VEK_STATUS _VekBrenqBlankFlashCopyMacAddressField(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                                  uint32_t word_count, uint32_t table_entry,
-                                                  uint16_t* values, uint32_t room);
+                                                  uint32_t word_count, uint32_t table_entry);

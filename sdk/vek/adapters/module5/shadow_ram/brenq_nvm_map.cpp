@@ -68,6 +68,12 @@ VEK_STATUS FindFieldValue(const BRENQ_NVM_VIEW& nvm, uint32_t module, uint16_t f
     return VEK_NOT_SUPPORTED_IN_MODE;
 }
 
+VEK_STATUS FindField(const BRENQ_NVM_VIEW& nvm, uint16_t field, uint32_t* value_word) {
+    uint32_t module = 0;
+    const VEK_STATUS status = FindImmediateFields(nvm, &module);
+    return status != VEK_SUCCESS ? status : FindFieldValue(nvm, module, field, value_word);
+}
+
 }  // namespace
 
 VEK_STATUS BRENQ_NVM_VIEW::Read(uint32_t word, uint16_t* value) const {
@@ -83,8 +89,10 @@ VEK_STATUS BRENQ_NVM_VIEW::ReadPair(uint32_t word, uint16_t* first, uint16_t* se
 VEK_STATUS BRENQ_NVM_VIEW::FollowLink(uint32_t link, uint32_t* section) const {
     uint16_t distance = 0;
     const VEK_STATUS status = Read(link, &distance);
-    if (status == VEK_SUCCESS) *section = link + distance;
-    return status;
+    if (status != VEK_SUCCESS) return status;
+    if (_VekBrenqPointsNowhere(distance)) return VEK_NOT_SUPPORTED_IN_MODE;
+    *section = link + distance;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
@@ -118,18 +126,25 @@ VEK_STATUS _VekBrenqGetNvmMapVersion(VEK_ADAPTER_HANDLE handle, uint16_t* map_ve
         "ERROR: Failed to read recognize NVM map version\n");
 }
 
+VEK_STATUS _VekBrenqReadImmediateField(const BRENQ_NVM_VIEW& nvm, uint16_t field, uint16_t* value) {
+    uint16_t structure = 0;
+    VEK_STATUS status =
+        _VekBrenqGetNvmMapVersion(nvm.Handle, nullptr, &structure, nvm.Image, nvm.WordCount);
+    if (status != VEK_SUCCESS) return status;
+    if (structure < BRENQ_NVM_FIRST_FLAT_STRUCTURE) return VEK_NOT_SUPPORTED_IN_MODE;
+    uint32_t word = 0;
+    status = FindField(nvm, field, &word);
+    return status != VEK_SUCCESS ? status : nvm.Read(word, value);
+}
+
 VEK_STATUS _VekBrenqWriteImmediateField(VEK_ADAPTER_HANDLE handle, uint16_t field, uint16_t value,
                                         uint16_t* image, uint32_t word_count) {
     uint16_t structure = 0;
     VEK_STATUS status = _VekBrenqGetNvmMapVersion(handle, nullptr, &structure, image, word_count);
     if (status != VEK_SUCCESS || structure < BRENQ_NVM_FIRST_FLAT_STRUCTURE) return status;
 
-    const BRENQ_NVM_VIEW nvm = {handle, image, word_count};
-    uint32_t module = 0;
-    status = FindImmediateFields(nvm, &module);
-    if (status != VEK_SUCCESS) return status;
     uint32_t word = 0;
-    status = FindFieldValue(nvm, module, field, &word);
+    status = FindField({handle, image, word_count}, field, &word);
     if (status != VEK_SUCCESS) return status;
     return _VekBrenqWriteImageOrNvmWord(handle, word, value, image, word_count);
 }

@@ -16,14 +16,22 @@ constexpr uint16_t BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER = 0x4E;
 // From this structure version on an NVM is flat, and the firmware serves its immediate fields.
 constexpr uint16_t BRENQ_NVM_FIRST_FLAT_STRUCTURE = 0x4000;
 
+// Up to this map version the words that point to features and metadata hold something else.
+constexpr uint16_t BRENQ_NVM_LAST_MAP_WITHOUT_ADAPTIVE_NVM = 0x2023;
+
 constexpr uint32_t BRENQ_NVM_BANK_WORDS = 0x8000;
 constexpr uint16_t BRENQ_NVM_ERASED_WORD = 0xFFFF;
 
 // A pointer with this bit counts sectors of 4 KB; one without it counts words.
 constexpr uint16_t BRENQ_NVM_POINTER_COUNTS_SECTORS = 0x8000;
 
-constexpr bool _VekBrenqPointsNowhere(uint16_t pointer) {
+constexpr bool _VekBrenqIsErasedPointer(uint16_t pointer) {
     return (pointer | BRENQ_NVM_POINTER_COUNTS_SECTORS) == 0xFFFF;
+}
+
+// 0 is as unset as an erased pointer: at the start of the NVM lie its own version and pointers.
+constexpr bool _VekBrenqPointsNowhere(uint16_t pointer) {
+    return pointer == 0 || _VekBrenqIsErasedPointer(pointer);
 }
 
 // The words of an image or, without one, of the adapter.
@@ -36,7 +44,8 @@ struct BRENQ_NVM_VIEW {
     VEK_STATUS Read(uint32_t word, uint16_t* value) const;
     // Two words that follow each other.
     VEK_STATUS ReadPair(uint32_t word, uint16_t* first, uint16_t* second) const;
-    // The word at `link` holds the distance from there to a section.
+    // The word at `link` holds the distance from there to a section. When that is unset there is
+    // no section: VEK_NOT_SUPPORTED_IN_MODE.
     VEK_STATUS FollowLink(uint32_t link, uint32_t* section) const;
 };
 
@@ -54,7 +63,8 @@ VEK_STATUS _VekBrenqGetNvmMapVersion(VEK_ADAPTER_HANDLE handle, uint16_t* map_ve
                                      uint16_t* structure_version, const uint16_t* image,
                                      uint32_t word_count);
 
-// Sets a field of a flat NVM; on any other it does nothing and succeeds. A missing module or field
-// is VEK_NOT_SUPPORTED_IN_MODE.
+// A field of a flat NVM. A missing module or field is VEK_NOT_SUPPORTED_IN_MODE; on any other NVM
+// that is the answer to a read, and a write does nothing and succeeds.
+VEK_STATUS _VekBrenqReadImmediateField(const BRENQ_NVM_VIEW& nvm, uint16_t field, uint16_t* value);
 VEK_STATUS _VekBrenqWriteImmediateField(VEK_ADAPTER_HANDLE handle, uint16_t field, uint16_t value,
                                         uint16_t* image, uint32_t word_count);

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr uint16_t kErased = 0xFFFF;
 constexpr uint16_t kAllBits = 0xFFFF;
 
 constexpr brenq_protected_block kProtectedBlocks[] = {
@@ -59,10 +58,8 @@ brenq_status find_start(const source& in, const brenq_protected_block& block, ui
     return BRENQ_SUCCESS;
 }
 
-// A pointer of 0 is as unset as an erased one: at the start of the NVM lie its own version and
-// pointers, which a new image must bring along.
 bool is_absent(const brenq_protected_block& block, uint16_t pointer) {
-    return block.is_pointer && (pointer == 0 || pointer == kErased);
+    return block.is_pointer && _VekBrenqPointsNowhere(pointer);
 }
 
 brenq_status is_on_device(brenq_hw* hw, const brenq_protected_block& block, bool* present) {

@@ -20,7 +20,7 @@ TEST(BrenqProtectedBlocks, TheDeviceSaysWhichThereAreAndTheImageHowLarge) {
     image[0x37] = 0x7FFF;
 
     uint16_t count = 0;
-    for (const uint16_t unset : {0, 0xFFFF}) {
+    for (const uint16_t unset : {0, 0xFFFF, 0x7FFF}) {
         BrenqModelSetWord(bench.Device, 0x30, unset);
         EXPECT_EQ(brenq_get_protected_blocks(hw, nullptr, &count, 0x40, nullptr, 0), 0);
         EXPECT_EQ(count, 2);

@@ -17,6 +17,7 @@
 #include "module5/shadow_ram/brenq_nvm_map.h"
 #include "module5/shadow_ram/brenq_protected_blocks.h"
 #include "module5/shadow_ram/brenq_shadow_ram.h"
+#include "storage/keeping.h"
 #include "vek/base_driver.h"
 #include "vek/os.h"
 
@@ -37,8 +38,6 @@ struct IMAGE {
     uint16_t* Words;
     uint32_t WordCount;
     const uint16_t* Current;  // may be null
-
-    bool IsUnchanged(uint32_t word) const { return Current && Current[word] == Words[word]; }
 };
 
 // Runs `work` with a span of `count` zeroed objects, which may be none.
@@ -75,7 +74,16 @@ VEK_STATUS CutToShadowRam(IMAGE* image) {
 
 // ---- Writing through the firmware
 
-VEK_STATUS WriteWordByWord(const IMAGE& image, uint32_t first, uint32_t count) {
+struct NEW_WORDS {
+    VEK_ADAPTER_HANDLE Handle;
+    const uint16_t* Words;
+    uint32_t WordCount;
+    const uint16_t* Current;  // may be null
+
+    bool IsUnchanged(uint32_t word) const { return Current && Current[word] == Words[word]; }
+};
+
+VEK_STATUS WriteWordByWord(const NEW_WORDS& image, uint32_t first, uint32_t count) {
     for (uint32_t word = first; word < first + count; ++word) {
         if (image.IsUnchanged(word)) continue;
         const VEK_STATUS status = _VekBrenqWriteShadowRam16(image.Handle, word, image.Words[word]);
@@ -84,9 +92,8 @@ VEK_STATUS WriteWordByWord(const IMAGE& image, uint32_t first, uint32_t count) {
     return VEK_SUCCESS;
 }
 
-// The firmware refuses a whole chunk for one read-only word in it. After a failed wait ownership
-// stays held, for the checksum update.
-VEK_STATUS WriteChunk(const IMAGE& image, uint32_t first, std::span<uint16_t> chunk) {
+// The firmware refuses a whole chunk for one read-only word in it.
+VEK_STATUS WriteChunk(const NEW_WORDS& image, uint32_t first, std::span<uint16_t> chunk) {
     const VEK_ADAPTER_HANDLE handle = image.Handle;
     std::copy_n(image.Words + first, chunk.size(), chunk.begin());
     if (VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
@@ -103,19 +110,32 @@ VEK_STATUS WriteChunk(const IMAGE& image, uint32_t first, std::span<uint16_t> ch
         return _VekBrenqWaitForNvmUpdateCompletion(handle, BRENQ_NVM_MODULE_SHADOW_RAM, offset,
                                                    length);
     });
-    if (accepted && status != VEK_SUCCESS) return status;
     (void)VekReleaseFlashOwnership(handle);
-    return accepted ? VEK_SUCCESS : WriteWordByWord(image, first, chunk.size());
+    return accepted ? status : WriteWordByWord(image, first, chunk.size());
 }
 
-VEK_STATUS WriteChunks(const IMAGE& image, std::span<uint16_t> buffer) {
+VEK_STATUS WriteChunks(const NEW_WORDS& image, std::span<uint16_t> buffer) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t first = 0; first < image.WordCount && status == VEK_SUCCESS;
          first += buffer.size()) {
         const uint32_t count = LengthBelow(first, buffer.size(), image.WordCount);
         status = WriteChunk(image, first, buffer.first(count));
     }
-    return VekFirstFailure(status, VekUpdateEepromChecksum(image.Handle));
+    return status;
+}
+
+VEK_STATUS WriteThroughFirmware(const IMAGE& image, std::span<uint16_t> buffer) {
+    const auto seal = [&] { return VekUpdateEepromChecksum(image.Handle); };
+    // With a blank NVM the words only last until the next reset, and not every adapter can read
+    // the old ones.
+    if (_VekBrenqHw(image.Handle)->nvm.blank) {
+        const NEW_WORDS words = {image.Handle, image.Words, image.WordCount, image.Current};
+        return VekFirstFailure(WriteChunks(words, buffer), seal());
+    }
+    const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        return WriteChunks({image.Handle, words, image.WordCount, current}, buffer);
+    };
+    return WriteShadowRamWords(image.Handle, image.Words, image.WordCount, write, seal);
 }
 
 // ---- Writing through the base driver
@@ -128,8 +148,8 @@ constexpr uint32_t kWordPollUs = 1000;
 constexpr uint32_t kSectorPollUs = 20'000;
 
 // *phase moves on once the base driver has begun the update.
-VEK_STATUS SendToBaseDriver(const IMAGE& image, uint32_t first, uint32_t count, uint32_t poll_us,
-                            uint32_t* phase) {
+VEK_STATUS SendToBaseDriver(const NEW_WORDS& image, uint32_t first, uint32_t count,
+                            uint32_t poll_us, uint32_t* phase) {
     const uint32_t offset = first * kWordBytes;
     const uint32_t length = count * kWordBytes;
     VekDebugPrint(VEK_TRACE_EEPROM, "Write offset: 0x%X, data size %d.\n", offset, length);
@@ -146,7 +166,7 @@ VEK_STATUS SendToBaseDriver(const IMAGE& image, uint32_t first, uint32_t count, 
     return _VekBrenqBaseDriverWaitForStatus(image.Handle, kBaseDriverLimitMs, poll_us);
 }
 
-VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version) {
+VEK_STATUS WriteWithBaseDriver(const NEW_WORDS& image, uint32_t firmware_version) {
     uint32_t phase = BRENQ_BASE_DRIVER_FIRST_WRITE;
     for (uint32_t word = 0, count = 0; word < image.WordCount; word += count) {
         const bool whole_sector = word >= kFirstWholeSectorWord && word < kLastSectorWord;
@@ -160,8 +180,18 @@ VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version)
             image, word, count, whole_sector ? kSectorPollUs : kWordPollUs, &phase);
         if (status != VEK_SUCCESS) return status;
     }
-    return VekTraceFailure(VekUpdateEepromChecksum(image.Handle), VEK_TRACE_EEPROM,
-                           "Error: Can not update Shadow RAM checksum in flash.\n");
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS WriteThroughBaseDriver(const IMAGE& image, uint32_t firmware_version) {
+    const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        return WriteWithBaseDriver({image.Handle, words, image.WordCount, current},
+                                   firmware_version);
+    };
+    return WriteShadowRamWords(image.Handle, image.Words, image.WordCount, write, [&] {
+        return VekTraceFailure(VekUpdateEepromChecksum(image.Handle), VEK_TRACE_EEPROM,
+                               "Error: Can not update Shadow RAM checksum in flash.\n");
+    });
 }
 
 // ---- Protected blocks
@@ -254,14 +284,17 @@ struct PF_ALLOCATION {
     uint16_t Length;
 };
 
+// An NVM may have the table without an allocation, which then has no words.
 VEK_STATUS FindPfAllocation(const BRENQ_NVM_VIEW& nvm, PF_ALLOCATION* allocation) {
     uint16_t table = 0;
     VEK_STATUS status = nvm.Read(BRENQ_NVM_WORD_FUNCTION_TABLE_POINTER, &table);
     if (status != VEK_SUCCESS) return status;
+    if (_VekBrenqPointsNowhere(table)) return VEK_NOT_SUPPORTED_IN_MODE;
+    allocation->OemWord = table + kOemTechnologyWord;
     uint32_t section = 0;
     status = nvm.FollowLink(table + kPfAllocationLink, &section);
+    if (status == VEK_NOT_SUPPORTED_IN_MODE) return VEK_SUCCESS;
     if (status != VEK_SUCCESS) return status;
-    allocation->OemWord = table + kOemTechnologyWord;
     allocation->Start = section + 1;
     return nvm.Read(section, &allocation->Length);
 }
@@ -314,7 +347,7 @@ VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_
             status = _VekBrenqWritePointersToImage(handle, image, word_count);
         }
         if (status == VEK_SUCCESS) status = CutToShadowRam(&target);
-        return status != VEK_SUCCESS ? status : WriteChunks(target, buffer);
+        return status != VEK_SUCCESS ? status : WriteThroughFirmware(target, buffer);
     });
 }
 
@@ -375,16 +408,15 @@ VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, 
 
 VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count) {
+    const bool blank = _VekBrenqHw(handle)->nvm.blank;
     for (const uint32_t word : kKeptPointerWords) {
         if (word >= word_count) break;
         if (word == kPointerOfDiscreteOnly && handle->MacType != VEK_MAC_BRENQ_DISCRETE) continue;
         uint16_t pointer = 0;
         const VEK_STATUS status = VekReadEeprom16(handle, word, &pointer);
-        if (status == VEK_SUCCESS) {
-            image[word] = pointer;
-        } else if (!_VekBrenqHw(handle)->nvm.blank) {
-            return status;
-        }
+        if (status != VEK_SUCCESS && !blank) return status;
+        const bool set = status == VEK_SUCCESS && !_VekBrenqPointsNowhere(pointer);
+        if (set || !blank) image[word] = pointer;
     }
     return VEK_SUCCESS;
 }
@@ -401,6 +433,7 @@ VEK_STATUS _VekBrenqPreservePfAllocation(VEK_ADAPTER_HANDLE handle, uint16_t* im
     PF_ALLOCATION target = {};
     VEK_STATUS status = FindPfAllocation({handle}, &own);
     if (status == VEK_SUCCESS) status = FindPfAllocation({handle, image, word_count}, &target);
+    if (status == VEK_NOT_SUPPORTED_IN_MODE) return VEK_SUCCESS;  // nothing to keep, or no place
     // The image has the OEM word, for it has the link behind it.
     if (status == VEK_SUCCESS) {
         status = VekReadEeprom16(handle, own.OemWord, &image[target.OemWord]);

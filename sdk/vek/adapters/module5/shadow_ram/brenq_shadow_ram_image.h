@@ -1,16 +1,17 @@
 // Writing a whole shadow-RAM image while keeping what belongs to this adapter. An image is an
 // array of `word_count` words, and what is kept is patched into it. `current` (may be null) holds
-// what the shadow RAM holds now, in at least as many words.
+// what the shadow RAM holds now, in at least as many words; a write needs it with a blank NVM only,
+// to leave out what does not change.
 #pragma once
 #include <cstdint>
 
 #include "vek/records.h"
 #include "vek/status.h"
 
-// Writes as much of the image as the shadow RAM has room for, but for its read-only words. The
-// checksum is updated also after a failure half way, so the NVM stays valid, with the words
-// written so far. Ends the caller's flash ownership. With a blank NVM nothing saves the words
-// to the flash: they last until the next reset.
+// Writes as much of the image as the shadow RAM has room for, but for its read-only words. After a
+// failure half way the old words are put back; should that fail too, the checksum is not updated
+// and the next reset brings them back. Ends the caller's flash ownership. With a blank NVM nothing
+// saves the words to the flash: they last until the next reset.
 VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                               uint32_t word_count, uint8_t overwrite_mac,
                                               uint8_t overwrite_pointers, const uint16_t* current);
@@ -41,8 +42,9 @@ VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, 
                                                      uint8_t overwrite_pointers,
                                                      const uint16_t* current);
 
-// Copies the adapter's pointers to its modules into the image. With a blank NVM, whose words the
-// second generation cannot read at all, a pointer that cannot be read stays as the image has it.
+// Copies the adapter's pointers to its modules into the image, also one of a module that it lacks:
+// nothing is written where the image has that. With a blank NVM, whose words the second generation
+// cannot read at all, a pointer that is unset or cannot be read stays as the image has it.
 VEK_STATUS _VekBrenqWritePointersToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count);
 

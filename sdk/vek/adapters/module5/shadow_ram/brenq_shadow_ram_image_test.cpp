@@ -128,40 +128,61 @@ TEST(BrenqShadowRamImage, ABlankSecondGenerationGetsTheImagesOwnPointers) {
     ExpectNothingHeld(bench.Device);
 }
 
-TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesOneValidBankOfOldAndNewWords) {
+TEST(BrenqShadowRamImage, AnErasedNvmHasNoPointersToKeep) {
+    BRENQ_OPEN_BENCH bench("nvm=erased");
+    WORDS image(0x8000, 0x1234);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 1, nullptr),
+              VEK_SUCCESS);
+    EXPECT_TRUE(BrenqModelShadowRam(bench.Device) == WORDS(0x8000, 0x1234));
+}
+
+// The image has the storage addresses elsewhere, with those of another adapter.
+WORDS WithMovedAddresses(WORDS words) {
+    words[0x28] = 0x1000;
+    words[0x1000] = 48;
+    std::fill_n(&words[0x1001], 48, 0x1234);
+    words[0x18] = words[0x900] = 0x1234;
+    return words;
+}
+
+TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesTheOldWordsAndARepeatKeepsTheAddresses) {
     using enum BRENQ_MODEL_FAILURE;
-    const std::pair<MACHINE_EVENT, BRENQ_MODEL_FAILURE> failures[] = {
-        {MACHINE_COMMAND, ERROR},
-        {MACHINE_COMMAND, SILENCE},
-        {MACHINE_ALLOCATION, ERROR},
+    struct {
+        const char* settings;
+        MACHINE_EVENT event;
+        BRENQ_MODEL_FAILURE kind;
+    } const failures[] = {
+        {kSecondGeneration, MACHINE_COMMAND, ERROR},
+        {kSecondGeneration, MACHINE_COMMAND, SILENCE},
+        {kSecondGeneration, MACHINE_ALLOCATION, ERROR},
+        {"", MACHINE_COMMAND, ERROR},
     };
     for (const auto& failure : failures) {
-        FailEachStep({failure.first}, [&](FAILING_STEP& step) {
-            BRENQ_OPEN_BENCH bench(kSecondGeneration);
-            BrenqModelSwitches(bench.Device).Failure = failure.second;
+        SCOPED_TRACE(&failure - failures);
+        FailEachStep({.Event = failure.event, .Stride = 5}, [&](FAILING_STEP& step) {
+            BRENQ_OPEN_BENCH bench(failure.settings);
+            BrenqModelSwitches(bench.Device).Failure = failure.kind;
             const WORDS old = BrenqModelShadowRam(bench.Device);
-            WORDS wanted = old;
-            wanted[0x18] = wanted[0x900] = wanted[0x1000] = wanted[0x1003] = 0x1234;
-            WORDS image(wanted.begin(), wanted.begin() + 0x1004);
-            image[0x0B] = 0;
+            const WORDS foreign = WithMovedAddresses(old);
+            WORDS wanted = foreign;
+            std::copy_n(&old[old[0x28] + 1], 48, &wanted[0x1001]);
+            const auto write = [&](WORDS image, uint8_t overwrite_mac) {
+                image[0x0B] = 0;
+                return VekWriteEepromImage(bench.Handle, image.data(), 0x1040, overwrite_mac,
+                                           nullptr);
+            };
             step.Arm();
-            const VEK_STATUS status =
-                VekWriteEepromImage(bench.Handle, image.data(), image.size(), 1, old.data());
+            const VEK_STATUS status = write(wanted, 1);
             const bool failed = step.Disarm();
-
+            EXPECT_TRUE(failed || status == VEK_SUCCESS);
+            // Only the answer to the last command may have been lost.
             const WORDS saved = SavedWords(bench.Device);
-            if (!failed) {
-                EXPECT_EQ(status, VEK_SUCCESS);
-            }
-            if (status == VEK_SUCCESS) {
-                EXPECT_TRUE(EqualButForChecksum(saved, wanted));
-            }
-            WORDS rest = saved;
-            for (const uint32_t word : {0x18, 0x900, 0x1000, 0x1003}) {
-                if (rest[word] == wanted[word]) rest[word] = old[word];
-            }
-            EXPECT_TRUE(EqualButForChecksum(rest, old));
+            EXPECT_TRUE(EqualButForChecksum(saved, wanted) ||
+                        (status != VEK_SUCCESS && EqualButForChecksum(saved, old)));
             EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+
+            EXPECT_EQ(write(foreign, 0), VEK_SUCCESS);
+            EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), wanted));
             bench.Close();
             ExpectOneValidBank(bench.Device);
         });
@@ -308,6 +329,7 @@ TEST(BrenqPreservation, TheAllocationOfFunctionsIsKeptWhenItsLengthIsTheSame) {
 TEST(BrenqPreservation, FeaturesThatBothHaveGetTheAdaptersValues) {
     BRENQ_OPEN_BENCH bench;
     WORDS image(0x50);
+    image[0x29] = 0x2050;
     image[0x49] = 0x50;
     WORDS expected = image;
     image.insert(image.end(), {8, 0x0002, 7, 0xFF01, 7, 0xFFF1, 7, 0x0002, 7});

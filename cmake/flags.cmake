@@ -15,6 +15,8 @@ add_compile_options(-ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 if(WIN32)
     # No macros called min and max; a printf that knows %zu, as the gnu_printf checks assume.
     add_compile_definitions(NOMINMAX __USE_MINGW_ANSI_STDIO=1)
+    # The compiler's own libraries lie on no user's path.
+    add_link_options(-static)
 endif()
 
 if(ZMU_SANITIZERS)

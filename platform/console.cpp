@@ -56,29 +56,41 @@ BOOL SetConsoleMode(HANDLE console, DWORD mode) {
 BOOL GetConsoleScreenBufferInfo(HANDLE output, CONSOLE_SCREEN_BUFFER_INFO* information) {
     const MACHINE_CONSOLE* console = Screen(output, __func__);
     if (console == nullptr) return FALSE;
-    constexpr COORD kSize = {MACHINE_CONSOLE_COLUMNS, MACHINE_CONSOLE_ROWS};
-    *information = {kSize,
+    const COORD size = {static_cast<SHORT>(console->BufferColumns), MACHINE_CONSOLE_ROWS};
+    *information = {size,
                     {static_cast<SHORT>(console->Column), static_cast<SHORT>(console->Row)},
                     console->Attribute,
-                    {0, 0, kSize.X - 1, static_cast<SHORT>(console->WindowRows - 1)},
-                    kSize};
+                    {0, 0, static_cast<SHORT>(console->WindowColumns - 1),
+                     static_cast<SHORT>(console->WindowRows - 1)},
+                    size};
     return TRUE;
 }
 
+// The buffer is never smaller than the window.
 BOOL SetConsoleScreenBufferSize(HANDLE output, COORD size) {
-    if (Screen(output, __func__) == nullptr) return FALSE;
-    if (size.X == MACHINE_CONSOLE_COLUMNS && size.Y == MACHINE_CONSOLE_ROWS) return TRUE;
-    return PlatformFail(ERROR_NOT_SUPPORTED);
+    MACHINE_CONSOLE* console = Screen(output, __func__);
+    if (console == nullptr) return FALSE;
+    if (size.X < console->WindowColumns || size.Y < console->WindowRows) {
+        return PlatformFail(ERROR_INVALID_PARAMETER);
+    }
+    if (size.X != MACHINE_CONSOLE_COLUMNS || size.Y != MACHINE_CONSOLE_ROWS) {
+        return PlatformFail(ERROR_NOT_SUPPORTED);
+    }
+    console->BufferColumns = size.X;
+    return TRUE;
 }
 
 BOOL SetConsoleWindowInfo(HANDLE output, BOOL absolute, const SMALL_RECT* window) {
     MACHINE_CONSOLE* console = Screen(output, __func__);
     if (console == nullptr) return FALSE;
-    if (!IsInBuffer({window->Right, window->Bottom})) return PlatformFail(ERROR_INVALID_PARAMETER);
-    if (!absolute || window->Left != 0 || window->Top != 0 ||
-        window->Right != MACHINE_CONSOLE_COLUMNS - 1) {
+    if (window->Right < 0 || window->Right >= console->BufferColumns || window->Bottom < 0 ||
+        window->Bottom >= MACHINE_CONSOLE_ROWS) {
+        return PlatformFail(ERROR_INVALID_PARAMETER);
+    }
+    if (!absolute || window->Left != 0 || window->Top != 0) {
         return PlatformFail(ERROR_NOT_SUPPORTED);
     }
+    console->WindowColumns = window->Right + 1;
     console->WindowRows = window->Bottom + 1;
     return TRUE;
 }

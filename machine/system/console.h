@@ -23,7 +23,9 @@ using MACHINE_SIGNAL_HANDLER = void(int number);
 
 struct MACHINE_CONSOLE {
     MACHINE_CELL Cells[MACHINE_CONSOLE_ROWS][MACHINE_CONSOLE_COLUMNS];
-    int WindowRows = 25;  // that the user sees
+    int BufferColumns = 120;  // as found; a program gets those of the cells by asking for them
+    int WindowColumns = 120;  // that the user sees
+    int WindowRows = 30;
     int Row = 0;
     int Column = 0;
     bool CursorVisible = true;

@@ -61,6 +61,12 @@ ROF_STATUS TakeConsole(bool fifty_rows) {
 
     // With wrapping, writing the last cell would scroll the screen.
     SetConsoleMode(g_console.Output, g_console.OutputMode & ~ENABLE_WRAP_AT_EOL_OUTPUT);
+    // The system refuses a buffer that is smaller than the window.
+    const SMALL_RECT& found = buffer.srWindow;
+    const SMALL_RECT window = {0, 0,
+                               std::min<SHORT>(found.Right - found.Left, ROF_SCREEN_COLUMNS - 1),
+                               std::min<SHORT>(found.Bottom - found.Top, ROF_MAX_SCREEN_ROWS - 1)};
+    SetConsoleWindowInfo(g_console.Output, TRUE, &window);
     SetConsoleScreenBufferSize(g_console.Output, {ROF_SCREEN_COLUMNS, ROF_MAX_SCREEN_ROWS});
     return RofSetScreenRows(fifty_rows);
 }

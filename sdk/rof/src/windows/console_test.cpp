@@ -20,6 +20,8 @@ TEST(Console, IsTakenAndGivenBackAsFound) {
     ASSERT_EQ(RofInitWindowConsole(false), VEK_SUCCESS);
     EXPECT_EQ(real.InputMode, 1u);
     EXPECT_EQ(real.OutputMode, MACHINE_CONSOLE_PROCESSES);
+    EXPECT_EQ(real.BufferColumns, ROF_SCREEN_COLUMNS);
+    EXPECT_EQ(real.WindowColumns, ROF_SCREEN_COLUMNS);
     EXPECT_EQ(real.Cells[24][79].Attribute, 0x1F);
     EXPECT_EQ(real.Cells[40][3].Character, ' ');
     EXPECT_FALSE(RofIs50LineScreen());

@@ -26,6 +26,11 @@ bool IsInsideConfigSpace(uint32_t offset, uint32_t count) {
     return offset < PCI_EXPRESS_CONFIG_BYTES && count <= PCI_EXPRESS_CONFIG_BYTES - offset;
 }
 
+// What one copy moves: a root complex may refuse any other access to the window than single dwords.
+uint32_t WindowStep(uint32_t offset, uint32_t count) {
+    return offset % 4 == 0 && count % 4 == 0 ? 4 : count;
+}
+
 // Calls copy(mapped window, its physical address). `trace` precedes the mapping, unless null.
 template <typename COPY>
 VEK_STATUS WithWindow(const VEK_DEVICE_LOCATION& location, const char* trace, COPY copy) {
@@ -106,7 +111,7 @@ VEK_STATUS VekReadPciExConfigspace(const VEK_DEVICE_LOCATION& location, uint32_t
                                    uint32_t count, void* buffer) {
     VekDebugPrint(VEK_TRACE_PCI, " FUNC: VekReadPciExConfigspace\n");
     if (!buffer || !IsInsideConfigSpace(offset, count)) return VEK_INVALID_PARAMETER;
-    const uint32_t step = offset % 4 == 0 && count % 4 == 0 ? 4 : count;
+    const uint32_t step = WindowStep(offset, count);
     return WithWindow(location, nullptr, [&](uint8_t* window, uint32_t) {
         for (uint32_t done = 0; done < count; done += step) {
             VekKernelToUserMemcpy(static_cast<uint8_t*>(buffer) + done, window + offset + done,
@@ -118,8 +123,12 @@ VEK_STATUS VekReadPciExConfigspace(const VEK_DEVICE_LOCATION& location, uint32_t
 VEK_STATUS VekWritePCiExConfigSpace(const VEK_DEVICE_LOCATION& location, uint32_t offset,
                                     uint32_t count, const void* buffer) {
     if (!buffer || !IsInsideConfigSpace(offset, count)) return VEK_INVALID_PARAMETER;
+    const uint32_t step = WindowStep(offset, count);
     return WithWindow(location, __func__, [&](uint8_t* window, uint32_t) {
-        VekUserToKernelMemcpy(window + offset, buffer, count);
+        for (uint32_t done = 0; done < count; done += step) {
+            VekUserToKernelMemcpy(window + offset + done,
+                                  static_cast<const uint8_t*>(buffer) + done, step);
+        }
     });
 }
 

@@ -39,13 +39,13 @@ constexpr uint32_t PCI_CAPABILITY_POINTER = 0x34;
 
 constexpr bool IsEndOfCapabilities(uint8_t pointer) { return pointer == 0 || pointer == 0xFF; }
 
-constexpr uint8_t ByteOfDword(uint32_t value, uint32_t byte) {
-    return static_cast<uint8_t>(value >> 8 * byte);
+constexpr uint8_t ByteOfDword(uint32_t value, uint32_t index) {
+    return static_cast<uint8_t>(value >> 8 * index);
 }
 
 constexpr uint32_t KeepSelectedBytes(uint32_t value, uint8_t byte_mask) {
-    for (uint32_t byte = 0; byte < 4; ++byte) {
-        if (!(byte_mask >> byte & 1)) value &= ~(0xFFu << 8 * byte);
+    for (uint32_t i = 0; i < 4; ++i) {
+        if (!(byte_mask >> i & 1)) value &= ~(0xFFu << 8 * i);
     }
     return value;
 }
@@ -56,9 +56,9 @@ VEK_STATUS WriteSelectedBytes(uint8_t byte_mask, uint32_t value, WRITE write) {
     if (byte_mask == PCI_BYTES_ALL) return write(0, 4, value);
     if (byte_mask == PCI_BYTES_LOWER_HALF) return write(0, 2, value & 0xFFFF);
     if (byte_mask == PCI_BYTES_UPPER_HALF) return write(2, 2, value >> 16);
-    for (uint32_t byte = 0; byte < 4; ++byte) {
-        if (!(byte_mask >> byte & 1)) continue;
-        const VEK_STATUS status = write(byte, 1, ByteOfDword(value, byte));
+    for (uint32_t i = 0; i < 4; ++i) {
+        if (!(byte_mask >> i & 1)) continue;
+        const VEK_STATUS status = write(i, 1, ByteOfDword(value, i));
         if (status != VEK_SUCCESS) return status;
     }
     return VEK_SUCCESS;

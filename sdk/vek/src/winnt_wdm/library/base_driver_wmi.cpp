@@ -44,10 +44,11 @@ struct RELEASE {
 using OWNED_OBJECT = std::unique_ptr<IWbemClassObject, RELEASE>;
 using OWNED_TEXT = std::unique_ptr<WCHAR, RELEASE>;
 
-// Null after a failure, which the call that is given it then reports.
+// From the system's code page, in which the registry gives the adapter's name. Null after a
+// failure, which the call that is given it then reports.
 OWNED_TEXT ComText(const char* text) {
     WCHAR wide[kPathSize];
-    if (!MultiByteToWideChar(CP_UTF8, 0, text, -1, wide, kPathSize)) return nullptr;
+    if (!MultiByteToWideChar(CP_ACP, 0, text, -1, wide, kPathSize)) return nullptr;
     return OWNED_TEXT(SysAllocString(wide));
 }
 

@@ -33,16 +33,29 @@ install_missing_packages() {
     [ -e "$1" ] || hash ccache 2>/dev/null || (install_packages ccache) 2>/dev/null
 }
 
+# Runs a command; who sits at the terminal hears after two seconds why nothing happens.
+with_notice() {
+    local notice=
+    if [ -t 2 ]; then
+        { sleep 2 && echo "Building; the first time this takes a minute or more..." >&2; } 9>&- &
+        notice=$!
+        trap "kill $notice 2>/dev/null" EXIT  # the command may end the script
+    fi
+    "$@"
+    [ -z "$notice" ] || { trap - EXIT; kill $notice 2>/dev/null; }
+}
+
 # build PRESET TARGET...: leaves the programs in $bin. Two callers of one folder take turns.
 build() {
     local preset=$1 folder=$builds/$1
     shift
     install_missing_packages "$folder"
     quietly mkdir -p "$folder"
+    quietly touch "$folder/lock"  # another user may own the folder
     {
-        flock 9
+        quietly flock 9
         [ -e "$folder/build.ninja" ] || quietly cmake -S "$root" -B "$folder" --preset "$preset"
-        quietly ninja -C "$folder" -j "$jobs" -k 0 --quiet "$@"
+        with_notice quietly ninja -C "$folder" -j "$jobs" -k 0 --quiet "$@"
     } 9>"$folder/lock"
     bin=$folder/bin
 }

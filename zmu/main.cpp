@@ -2,7 +2,9 @@
 
 #ifdef _WIN32
 // The compiler's start-up code would take /? for a file name with a wildcard.
-extern "C" int _dowildcard = 0;
+extern "C" {
+int _dowildcard = 0;
+}
 #endif
 
 int main(int count, char** arguments) { return ZmuRun(count, arguments); }

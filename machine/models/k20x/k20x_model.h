@@ -44,6 +44,6 @@ void K20xModelPlugCable(MACHINE_DEVICE* device, bool plugged);  // at first it i
 MACHINE_EEPROM& K20xModelEeprom(MACHINE_DEVICE* device);
 // Changes a word at once, and the checksum with it.
 void K20xModelSetWord(MACHINE_DEVICE* device, uint32_t word, uint16_t value);
-// The n-th EEPROM write from now (0: none) takes 3 s. True: one has since the last call.
+// The n-th EEPROM write from now (0: none) takes 10 s. True: one has since the last call.
 bool K20xModelSlowDownWrite(MACHINE_DEVICE* device, uint32_t n);
 std::span<uint8_t> K20xModelFlash(MACHINE_DEVICE* device);

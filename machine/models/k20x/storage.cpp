@@ -19,7 +19,7 @@ constexpr uint32_t WRITES_ON = 1;
 
 constexpr uint32_t SUM = 0xBABA;
 constexpr uint16_t FIRST_DEVICE_WITH_MANAGEABILITY = 0x5140;
-constexpr uint64_t kSlowWriteUs = 3'000'000;
+constexpr uint64_t kSlowWriteUs = 10'000'000;
 
 struct STORAGE {
     MACHINE_SERIAL_EEPROM Eeprom;

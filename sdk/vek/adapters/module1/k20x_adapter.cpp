@@ -53,12 +53,12 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
 
     VekDebugPrint(VEK_TRACE_START, "Setup MDI/MDI-X mode\n");
     if (handle->Ids.RevisionId >= kFirstRevisionWithCrossover) {
+        const uint16_t on = PutBits(uint16_t{0}, K20X_PHY_CROSSOVER_ON, 1);
         uint16_t options = 0;
-        (void)_VekK20xReadEeprom16(handle, K20X_EEPROM_OPTIONS, &options);
-        const uint16_t crossover = _VekK20xReadPhy(handle, K20X_PHY_CROSSOVER);
-        _VekK20xWritePhy(
-            handle, K20X_PHY_CROSSOVER,
-            PutBits(crossover, K20X_PHY_CROSSOVER_ON, GetBits(options, K20X_OPTION_CROSSOVER)));
+        if (_VekK20xReadEeprom16(handle, K20X_EEPROM_OPTIONS, &options) == VEK_SUCCESS) {
+            (void)_VekK20xChangePhy(handle, K20X_PHY_CROSSOVER, on,
+                                    GetBits(options, K20X_OPTION_CROSSOVER) != 0 ? on : 0);
+        }
     }
     VekDebugPrint(VEK_TRACE_START, "Mask off interrupts - they were enabled after reset\n");
     (void)_VekK20xSetInterrupts(handle, 0);

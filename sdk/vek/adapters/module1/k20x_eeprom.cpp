@@ -5,6 +5,7 @@
 #include "module1/k20x_register_access.h"
 #include "module1/module1.h"
 #include "storage/eeprom_generic.h"
+#include "storage/microwire_lines.h"
 
 namespace {
 
@@ -45,64 +46,65 @@ constexpr uint32_t kSchemeAsf1 = 1;
 
 // ---- The lines
 
-uint8_t ReadLines(VEK_ADAPTER_HANDLE handle) { return _VekK20xRead8(handle, K20X_EEPROM_CONTROL); }
+using LINES = MICROWIRE_LINES<uint8_t>;
 
-void Drive(VEK_ADAPTER_HANDLE handle, uint8_t lines, uint32_t wait_us = 0) {
-    _VekK20xWrite8(handle, K20X_EEPROM_CONTROL, lines);
-    if (wait_us != 0) VekDelayMicroseconds(wait_us);
+LINES LinesOf(VEK_ADAPTER_HANDLE handle) { return {handle, K20X_EEPROM_CONTROL}; }
+
+void Select(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_SELECT, 0).Write(kDeselectUs);
+    lines.Set(MICROWIRE_SELECT, 1).Write();
 }
 
-void Select(VEK_ADAPTER_HANDLE handle) {
-    const uint8_t lines = ReadLines(handle);
-    Drive(handle, PutBits(lines, K20X_EEPROM_SELECT, 0), kDeselectUs);
-    Drive(handle, PutBits(lines, K20X_EEPROM_SELECT, 1));
+void Begin(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_CLOCK, 0).Set(MICROWIRE_INPUT, 0).Set(MICROWIRE_OUTPUT, 0).Write();
+    Select(lines);
 }
 
-void Begin(VEK_ADAPTER_HANDLE handle) {
-    uint8_t lines = ReadLines(handle);
-    for (const BIT_FIELD line : {K20X_EEPROM_CLOCK, K20X_EEPROM_INPUT, K20X_EEPROM_OUTPUT})
-        lines = PutBits(lines, line, 0);
-    Drive(handle, lines);
-    Select(handle);
+void PulseClock(LINES& lines) {
+    lines.Read();
+    lines.Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+    lines.Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
 }
 
-void PulseClock(VEK_ADAPTER_HANDLE handle) {
-    const uint8_t lines = ReadLines(handle);
-    Drive(handle, PutBits(lines, K20X_EEPROM_CLOCK, 1), kEdgeUs);
-    Drive(handle, PutBits(lines, K20X_EEPROM_CLOCK, 0), kEdgeUs);
-}
-
-void ShiftOut(VEK_ADAPTER_HANDLE handle, uint32_t value, uint32_t count) {
+void ShiftOut(LINES& lines, uint32_t value, uint32_t count) {
     for (uint32_t bit = count; bit-- > 0;) {
-        Drive(handle, PutBits(ReadLines(handle), K20X_EEPROM_INPUT, value >> bit), kEdgeUs);
-        PulseClock(handle);
+        lines.Read();
+        lines.Set(MICROWIRE_INPUT, value >> bit).Write(kEdgeUs);
+        PulseClock(lines);
     }
 }
 
-uint16_t ShiftIn(VEK_ADAPTER_HANDLE handle) {
-    uint8_t lines = ReadLines(handle);
+// With the line to the part low, a lost read of all ones cannot pass for a bit.
+uint16_t ShiftIn(LINES& lines) {
+    lines.Read();
     uint32_t word = 0;
     for (uint32_t bit = 0; bit < WORD_BITS; ++bit) {
-        Drive(handle, PutBits(lines, K20X_EEPROM_CLOCK, 1), kEdgeUs);
-        lines = ReadLines(handle);
-        word = word << 1 | GetBits(lines, K20X_EEPROM_OUTPUT);
+        lines.Set(MICROWIRE_INPUT, 0).Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+        lines.Read();
+        word = word << 1 | lines.Output();
         VekDelayMicroseconds(kEdgeUs);
-        Drive(handle, PutBits(lines, K20X_EEPROM_CLOCK, 0), kEdgeUs);
+        lines.Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
     }
     return static_cast<uint16_t>(word);
 }
 
-bool WaitUntilReady(VEK_ADAPTER_HANDLE handle) {
-    Select(handle);
-    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReadyPolls, kEdgeUs, [&] {
+bool WaitUntilReady(LINES& lines) {
+    Select(lines);
+    const bool ended = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReadyPolls, kEdgeUs, [&] {
         VekDelayMicroseconds(kEdgeUs);
-        return GetBits(ReadLines(handle), K20X_EEPROM_OUTPUT) != 0;
+        lines.Read();
+        return lines.Broken || lines.Output();
     });
+    return ended && !lines.Broken;
 }
 
-void Finish(VEK_ADAPTER_HANDLE handle) {
-    Drive(handle, PutBits(PutBits(ReadLines(handle), K20X_EEPROM_SELECT, 0), K20X_EEPROM_INPUT, 0));
-    PulseClock(handle);
+void Finish(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_SELECT, 0).Set(MICROWIRE_INPUT, 0).Write();
+    PulseClock(lines);
+    lines.WithdrawBroken();
 }
 
 // ---- Words
@@ -118,47 +120,66 @@ uint32_t KnownWordCount(VEK_ADAPTER_HANDLE handle) {
     return count;
 }
 
+VEK_STATUS CheckWord(VEK_ADAPTER_HANDLE handle, uint32_t word) {
+    const uint32_t count = KnownWordCount(handle);
+    if (count == 0) return VEK_REGISTERS_UNREACHABLE;
+    return word < count ? VEK_SUCCESS : VEK_EEPROM_INDEX_BAD;
+}
+
 VEK_STATUS GetEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count) {
     if (word_count == nullptr) return VEK_INVALID_PARAMETER;
     *word_count = _VekK20xDetectEepromSize(handle);
-    return VEK_SUCCESS;
+    return *word_count != 0 ? VEK_SUCCESS : VEK_REGISTERS_UNREACHABLE;
 }
 
 VEK_STATUS WriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     if (handle == nullptr) return VEK_INVALID_PARAMETER;
-    if (word >= KnownWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
+    VEK_STATUS status = CheckWord(handle, word);
+    if (status != VEK_SUCCESS) return status;
     const PART& part = PartOf(handle);
-    Begin(handle);
-    ShiftOut(handle, part.EnableWrites, OPCODE_BITS + part.AddressBits);
-    Select(handle);
-    const bool was_ready = WaitUntilReady(handle);
-    ShiftOut(handle, OPCODE_WRITE, OPCODE_BITS);
-    ShiftOut(handle, word, part.AddressBits);
-    ShiftOut(handle, value, WORD_BITS);
-    const bool written = WaitUntilReady(handle);
-    Select(handle);
-    ShiftOut(handle, part.DisableWrites, OPCODE_BITS + part.AddressBits);
-    WaitUntilReady(handle);
-    Finish(handle);
-    return was_ready && written ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
+    LINES lines = LinesOf(handle);
+    Begin(lines);
+    ShiftOut(lines, part.EnableWrites, OPCODE_BITS + part.AddressBits);
+    Select(lines);
+    (void)WaitUntilReady(lines);
+    ShiftOut(lines, OPCODE_WRITE, OPCODE_BITS);
+    ShiftOut(lines, word, part.AddressBits);
+    ShiftOut(lines, value, WORD_BITS);
+    (void)WaitUntilReady(lines);
+    Select(lines);
+    ShiftOut(lines, part.DisableWrites, OPCODE_BITS + part.AddressBits);
+    const bool is_ready = WaitUntilReady(lines);
+    Finish(lines);
+
+    uint16_t stored = 0;
+    status = lines.Status;
+    if (status == VEK_SUCCESS) status = _VekK20xReadEeprom16(handle, word, &stored);
+    if (status != VEK_SUCCESS) return status;
+    return is_ready && stored == value ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
 }
 
 VEK_STATUS CalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum) {
     if (checksum == nullptr) return VEK_INVALID_PARAMETER;
     *checksum = SUM;
-    for (uint32_t word = 0; word + 1 < KnownWordCount(handle); ++word) {
+    VEK_STATUS status = CheckWord(handle, 0);
+    for (uint32_t word = 0; status == VEK_SUCCESS && word + 1 < KnownWordCount(handle); ++word) {
         uint16_t value = 0;
-        (void)_VekK20xReadEeprom16(handle, word, &value);
+        status = _VekK20xReadEeprom16(handle, word, &value);
         *checksum -= value;
     }
-    return VEK_SUCCESS;
+    return status;
 }
 
 VEK_STATUS UpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
-    uint16_t value = 0;
-    (void)CalculateEepromChecksum(handle, &value);
-    const VEK_STATUS status = WriteEeprom16(handle, KnownWordCount(handle) - 1, value);
-    (void)_VekK20xReadEeprom16(handle, 0, &value);
+    uint16_t checksum = 0;
+    uint16_t again = 0;
+    VEK_STATUS status = CalculateEepromChecksum(handle, &checksum);
+    // A clock edge that gets lost shifts the bits of a word.
+    if (status == VEK_SUCCESS) status = CalculateEepromChecksum(handle, &again);
+    if (status != VEK_SUCCESS) return status;
+    if (again != checksum) return VEK_EEPROM_READ_FAILED;
+    status = WriteEeprom16(handle, KnownWordCount(handle) - 1, checksum);
+    (void)_VekK20xReadEeprom16(handle, 0, &checksum);
     return status;
 }
 
@@ -216,37 +237,46 @@ void _VekK20xFillEepromSlots(VEK_ADAPTER_FUNCTION_TABLE* table) {
 
 // The part answers the last bit of an address with a 0.
 uint16_t _VekK20xDetectEepromSize(VEK_ADAPTER_HANDLE handle) {
-    Begin(handle);
-    ShiftOut(handle, OPCODE_READ, OPCODE_BITS);
+    LINES lines = LinesOf(handle);
+    Begin(lines);
+    ShiftOut(lines, OPCODE_READ, OPCODE_BITS);
     uint32_t size = 1;
-    uint8_t lines = ReadLines(handle);
+    lines.Read();
     do {
         size *= 2;
-        Drive(handle, PutBits(PutBits(lines, K20X_EEPROM_INPUT, 0), K20X_EEPROM_OUTPUT, 1),
-              kEdgeUs);
-        PulseClock(handle);
-        lines = ReadLines(handle);
-    } while (size <= kLargePart.Words && GetBits(lines, K20X_EEPROM_OUTPUT) != 0);
+        lines.Set(MICROWIRE_INPUT, 0).Set(MICROWIRE_OUTPUT, 1).Write(kEdgeUs);
+        PulseClock(lines);
+        lines.Read();
+    } while (size <= kLargePart.Words && lines.Output());
 
     for (uint32_t bit = 0; bit < WORD_BITS; ++bit) {
-        Drive(handle, PutBits(uint8_t{0}, K20X_EEPROM_CLOCK, 1), kEdgeUs);
-        ReadLines(handle);
+        lines.Value = 0;
+        lines.Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+        lines.Read();
         VekDelayMicroseconds(kEdgeUs);
-        Drive(handle, 0, kEdgeUs);
+        lines.Value = 0;
+        lines.Write(kEdgeUs);
     }
-    Finish(handle);
-    return static_cast<uint16_t>(std::min<uint32_t>(size, kLargePart.Words));
+    Finish(lines);
+    size = std::min<uint32_t>(size, kLargePart.Words);
+    // Another size means that the part has missed an edge of the clock.
+    const bool is_certain =
+        lines.Status == VEK_SUCCESS && (size == kSmallPart.Words || size == kLargePart.Words);
+    return is_certain ? static_cast<uint16_t>(size) : 0;
 }
 
 VEK_STATUS _VekK20xReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
     if (handle == nullptr || value == nullptr) return VEK_INVALID_PARAMETER;
-    if (word >= KnownWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
-    Begin(handle);
-    ShiftOut(handle, OPCODE_READ, OPCODE_BITS);
-    ShiftOut(handle, word, PartOf(handle).AddressBits);
-    *value = ShiftIn(handle);
-    Finish(handle);
-    return VEK_SUCCESS;
+    const VEK_STATUS status = CheckWord(handle, word);
+    if (status != VEK_SUCCESS) return status;
+    LINES lines = LinesOf(handle);
+    Begin(lines);
+    ShiftOut(lines, OPCODE_READ, OPCODE_BITS);
+    ShiftOut(lines, word, PartOf(handle).AddressBits);
+    const uint16_t read = ShiftIn(lines);
+    Finish(lines);
+    if (lines.Status == VEK_SUCCESS) *value = read;
+    return lines.Status;
 }
 
 VEK_STATUS _VekK20xReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {

@@ -5,7 +5,8 @@
 
 void _VekK20xFillEepromSlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 
-uint16_t _VekK20xDetectEepromSize(VEK_ADAPTER_HANDLE handle);  // words; 256 for a silent part
+// In words; 256 for a silent part. 0: a register access has failed.
+uint16_t _VekK20xDetectEepromSize(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK20xReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
 VEK_STATUS _VekK20xReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address);
 bool _VekK20xIsEepromWord13Valid(VEK_ADAPTER_HANDLE handle);

@@ -12,7 +12,7 @@ constexpr uint32_t PHY_STATUS = 1;
 constexpr BIT_FIELD STATUS_NEGOTIATED = Bits(5, 5);
 constexpr BIT_FIELD STATUS_LINK = Bits(2, 2);  // latched: the second read counts
 constexpr uint32_t PHY_ADVERTISEMENT = 4;
-constexpr BIT_FIELD ADVERTISE_PAUSE = Bits(10, 10);
+constexpr uint16_t ADVERTISE_PAUSE = 0x0400;
 constexpr BIT_FIELD ADVERTISE_SPEEDS = Bits(8, 5);  // in the order of the library's speed bits
 constexpr uint32_t PHY_PARTNER = 5;
 constexpr BIT_FIELD PARTNER_ACKNOWLEDGES = Bits(14, 14);
@@ -22,8 +22,8 @@ constexpr uint32_t INTEGRATED_PHY_STATE = 17;
 constexpr BIT_FIELD INTEGRATED_SPEED = Bits(14, 13);
 constexpr BIT_FIELD INTEGRATED_LINK = Bits(10, 10);
 constexpr uint32_t FIBER_PHY_MODE = 19;
-constexpr BIT_FIELD FIBER_MODE = Bits(7, 6);
-constexpr uint32_t FIBER_MODE_ON = 2;
+constexpr uint16_t FIBER_MODE_BITS = 0x00C0;
+constexpr uint16_t FIBER_MODE_ON = 0x0080;
 
 constexpr uint32_t LOOP_IN_MAC = 1;
 constexpr uint32_t LOOP_IN_PHY = 3;
@@ -71,14 +71,15 @@ void ConfigureFullDuplex(VEK_ADAPTER_HANDLE handle, bool forced) {
     Configure(handle, K20X_CONFIG_DUPLEX_AND_PAUSE, K20X_FORCE_FULL_DUPLEX, forced);
 }
 
-void ChangeControl(VEK_ADAPTER_HANDLE handle, uint16_t cleared, uint16_t set) {
-    _VekK20xWritePhy(handle, K20X_PHY_CONTROL,
-                     (_VekK20xReadPhy(handle, K20X_PHY_CONTROL) & ~cleared) | set);
+VEK_STATUS ChangeControl(VEK_ADAPTER_HANDLE handle, uint16_t cleared, uint16_t set) {
+    return _VekK20xChangePhy(handle, K20X_PHY_CONTROL, cleared, set);
 }
 
 bool HasStatus(VEK_ADAPTER_HANDLE handle, BIT_FIELD bit) {
+    uint16_t value = 0;
     _VekK20xReadPhy(handle, PHY_STATUS);
-    return GetBits(_VekK20xReadPhy(handle, PHY_STATUS), bit) != 0;
+    return VekReadPhyRegister16(handle, PHY_STATUS, &value) == VEK_SUCCESS &&
+           GetBits(value, bit) != 0;
 }
 
 VEK_STATUS WaitForStatus(VEK_ADAPTER_HANDLE handle, BIT_FIELD bit, uint32_t polls = kLinkPolls) {
@@ -87,15 +88,14 @@ VEK_STATUS WaitForStatus(VEK_ADAPTER_HANDLE handle, BIT_FIELD bit, uint32_t poll
     return came ? VEK_SUCCESS : VEK_NO_LINK;
 }
 
-// False: the setting is not known.
-bool SetFlowControl(VEK_ADAPTER_HANDLE handle) {
-    const uint32_t setting = handle->LinkSettings.AutoNegAdvertisedFlowControl;
-    const uint16_t advertisement = _VekK20xReadPhy(handle, PHY_ADVERTISEMENT);
+// An unknown setting only reaches the advertisement.
+VEK_STATUS SetFlowControl(VEK_ADAPTER_HANDLE handle, uint32_t setting) {
     if (setting == VEK_FLOW_CONTROL_NONE)
         VekDebugPrint(VEK_TRACE_LINK, "Setting flow control to none\n");
-    _VekK20xWritePhy(handle, PHY_ADVERTISEMENT,
-                     PutBits(advertisement, ADVERTISE_PAUSE, setting != VEK_FLOW_CONTROL_NONE));
-    if (setting > VEK_FLOW_CONTROL_BOTH) return false;
+    const VEK_STATUS status =
+        _VekK20xChangePhy(handle, PHY_ADVERTISEMENT, ADVERTISE_PAUSE,
+                          setting != VEK_FLOW_CONTROL_NONE ? ADVERTISE_PAUSE : 0);
+    if (setting > VEK_FLOW_CONTROL_BOTH) return status;
 
     const auto put = [&](BIT_FIELD field, bool bit) {
         Configure(handle, K20X_CONFIG_DUPLEX_AND_PAUSE, field, bit);
@@ -106,11 +106,11 @@ bool SetFlowControl(VEK_ADAPTER_HANDLE handle) {
         put(K20X_PAUSE_STOP, setting == VEK_FLOW_CONTROL_BOTH);
         put(K20X_PAUSE_RESTART, setting == VEK_FLOW_CONTROL_BOTH);
     }
-    return true;
+    return status;
 }
 
 // For anything but one of the four speeds it only ends negotiation and loopback.
-void ForceSpeedDuplex(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
+VEK_STATUS ForceSpeedDuplex(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
     uint16_t cleared = K20X_PHY_NEGOTIATE | K20X_PHY_LOOPBACK;
     uint16_t set = 0;
     for (uint32_t bit = 0; bit < kSpeedCount; ++bit) {
@@ -119,75 +119,83 @@ void ForceSpeedDuplex(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
         set = kSpeeds[bit].Forced;
         ConfigureFullDuplex(handle, (set & K20X_PHY_FULL_DUPLEX) != 0);
     }
-    ChangeControl(handle, cleared, set);
+    const VEK_STATUS status = ChangeControl(handle, cleared, set);
     VekDelayMilliseconds(kSettleMs);
+    return status;
 }
 
-void SetUpCopperLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+VEK_STATUS SetUpCopperLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
     if (!settings.AutoNegEnabled) {
-        ForceSpeedDuplex(handle, settings.ForcedSpeedDuplex);
-        return VekDelayMilliseconds(kSettleMs);
+        const VEK_STATUS status = ForceSpeedDuplex(handle, settings.ForcedSpeedDuplex);
+        VekDelayMilliseconds(kSettleMs);
+        return status;
     }
-    (void)_VekK20xSetAutoNegSpeedDuplex(handle, &settings);
-    if (!SetFlowControl(handle)) return;
+    const uint32_t flow_control = handle->LinkSettings.AutoNegAdvertisedFlowControl;
+    VEK_STATUS status = _VekK20xSetAutoNegSpeedDuplex(handle, &settings);
+    status = VekFirstFailure(status, SetFlowControl(handle, flow_control));
+    if (flow_control > VEK_FLOW_CONTROL_BOTH) return status;
     // Only a new negotiation tells the partner about the pause bit.
-    ChangeControl(handle, K20X_PHY_LOOPBACK, K20X_PHY_NEGOTIATE | K20X_PHY_RESTART);
+    status = VekFirstFailure(
+        status, ChangeControl(handle, K20X_PHY_LOOPBACK, K20X_PHY_NEGOTIATE | K20X_PHY_RESTART));
     if (settings.WaitForLink) (void)WaitForStatus(handle, STATUS_NEGOTIATED);
+    return status;
 }
 
-void SetUpFiberLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
+VEK_STATUS SetUpFiberLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
     VekDebugPrint(VEK_TRACE_LINK, "Setting up link for fiber adapter\n");
     settings->AutoNegEnabled = 0;
     settings->ForcedSpeedDuplex = VEK_SPEED_100M;
+    VEK_STATUS status = VEK_SUCCESS;
+    const auto write_control = [&](uint16_t value) {
+        status = VekFirstFailure(status, VekWritePhyRegister16(handle, K20X_PHY_CONTROL, value));
+    };
     for (uint32_t i = 0; i < kFiberIsolations; ++i) {
-        _VekK20xWritePhy(handle, K20X_PHY_CONTROL, K20X_PHY_ISOLATE);
+        write_control(K20X_PHY_ISOLATE);
         VekDelayMicroseconds(kFiberWriteUs);
     }
-    ChangeControl(handle, K20X_PHY_LOOPBACK | K20X_PHY_POWER_DOWN | K20X_PHY_ISOLATE, 0);
+    status = VekFirstFailure(
+        status,
+        ChangeControl(handle, K20X_PHY_LOOPBACK | K20X_PHY_POWER_DOWN | K20X_PHY_ISOLATE, 0));
     VekDelayMicroseconds(kFiberWriteUs);
-    _VekK20xWritePhy(handle, FIBER_PHY_MODE,
-                     PutBits(_VekK20xReadPhy(handle, FIBER_PHY_MODE), FIBER_MODE, FIBER_MODE_ON));
+    status = VekFirstFailure(
+        status, _VekK20xChangePhy(handle, FIBER_PHY_MODE, FIBER_MODE_BITS, FIBER_MODE_ON));
     const bool link = HasStatus(handle, STATUS_LINK);
     const bool acknowledged =
         GetBits(_VekK20xReadPhy(handle, PHY_PARTNER), PARTNER_ACKNOWLEDGES) != 0;
-    if (link && acknowledged) return;
+    if (link && acknowledged) return status;
 
     for (uint32_t i = 0; i < kFiberSpeedFlips; ++i) {
-        _VekK20xWritePhy(handle, K20X_PHY_CONTROL, 0);
-        _VekK20xWritePhy(handle, K20X_PHY_CONTROL, K20X_PHY_100_MB);
+        write_control(0);
+        write_control(K20X_PHY_100_MB);
     }
-    _VekK20xWritePhy(handle, K20X_PHY_CONTROL,
-                     K20X_PHY_RESET | K20X_PHY_100_MB | K20X_PHY_NEGOTIATE);
+    write_control(K20X_PHY_RESET | K20X_PHY_100_MB | K20X_PHY_NEGOTIATE);
     (void)WaitForStatus(handle, STATUS_LINK, kFiberLinkPolls);
+    return status;
 }
 
 VEK_STATUS SetUpLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
-    if (_VekK20xGetMediaType(handle) == VEK_MEDIA_FIBER) {
-        SetUpFiberLink(handle, settings);
-    } else {
-        SetUpCopperLink(handle, *settings);
-    }
-    return VEK_SUCCESS;
+    return _VekK20xGetMediaType(handle) == VEK_MEDIA_FIBER ? SetUpFiberLink(handle, settings)
+                                                           : SetUpCopperLink(handle, *settings);
 }
 
 VEK_STATUS SetExternalLoopback(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
-    const bool integrated = _VekK20xHasIntegratedPhy(handle);
-    if (integrated) {
-        ForceSpeedDuplex(handle, settings.ForcedSpeedDuplex);
-    } else {
-        ChangeControl(handle, K20X_PHY_LOOPBACK,
-                      K20X_PHY_RESET | K20X_PHY_NEGOTIATE | K20X_PHY_RESTART);
-    }
+    bool integrated = false;
+    VEK_STATUS status = _VekK20xFindIntegratedPhy(handle, &integrated);
+    if (status != VEK_SUCCESS) return status;
+    status = integrated ? ForceSpeedDuplex(handle, settings.ForcedSpeedDuplex)
+                        : ChangeControl(handle, K20X_PHY_LOOPBACK,
+                                        K20X_PHY_RESET | K20X_PHY_NEGOTIATE | K20X_PHY_RESTART);
     VekDelayMilliseconds(kExternalLoopbackMs);
     if (!integrated) (void)WaitForStatus(handle, STATUS_NEGOTIATED);
-    return WaitForStatus(handle, STATUS_LINK);
+    return VekFirstFailure(status, WaitForStatus(handle, STATUS_LINK));
 }
 
 VEK_STATUS SetLoopback(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+    VEK_STATUS status = VEK_SUCCESS;
     switch (settings.LoopbackMode) {
         case VEK_LOOPBACK_NONE:
             VekDebugPrint(VEK_TRACE_LINK, "_VekK20xSetLoopbackMode: NONE\n");
-            ChangeControl(handle, K20X_PHY_LOOPBACK, 0);
+            status = ChangeControl(handle, K20X_PHY_LOOPBACK, 0);
             Configure(handle, K20X_CONFIG_LOOPBACK, K20X_LOOPBACK_PLACE, 0);
             ConfigureFullDuplex(handle, false);
             break;
@@ -197,16 +205,17 @@ VEK_STATUS SetLoopback(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& setti
             break;
         case VEK_LOOPBACK_PHY:
             VekDebugPrint(VEK_TRACE_LINK, "_VekK20xSetLoopbackMode: PHY\n");
-            _VekK20xWritePhy(handle, K20X_PHY_CONTROL, K20X_PHY_LOOPBACK);
+            status = VekWritePhyRegister16(handle, K20X_PHY_CONTROL, K20X_PHY_LOOPBACK);
             Configure(handle, K20X_CONFIG_LOOPBACK, K20X_LOOPBACK_PLACE, LOOP_IN_PHY);
             ConfigureFullDuplex(handle, true);
             break;
         case VEK_LOOPBACK_EXTERNAL:
             VekDebugPrint(VEK_TRACE_LINK,
                           "_VekK20xSetLoopbackMode: LOOPBACK_MODE_EXTERNAL_10_100\n");
-            return SetExternalLoopback(handle, settings);
+            status = SetExternalLoopback(handle, settings);
+            break;
     }
-    return VEK_SUCCESS;
+    return status;
 }
 
 void TraceSettings(const VEK_LINK_SETTINGS& settings) {
@@ -236,15 +245,19 @@ VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
     } else {
         settings = &handle->LinkSettings;
     }
-    if (settings->LoopbackMode == VEK_LOOPBACK_NONE) {
-        VekDebugPrint(VEK_TRACE_LINK, "Removing loopback mode\n");
-        (void)_VekK20xSetLoopbackMode(handle, settings);
-        settings->LoopbackMode = VEK_LINK_SETTING_UNUSED;
+    const uint32_t mode = settings->LoopbackMode;
+    VEK_STATUS phy = VEK_SUCCESS;
+    if (mode == VEK_LOOPBACK_NONE) VekDebugPrint(VEK_TRACE_LINK, "Removing loopback mode\n");
+    if (mode != VEK_LINK_SETTING_UNUSED) {
+        phy = _VekK20xSetLoopbackMode(handle, settings);
+        if (phy == VEK_NO_LINK) phy = VEK_SUCCESS;  // the link's state comes last
     }
-    if (settings->LoopbackMode == VEK_LINK_SETTING_UNUSED) {
-        (void)WithPhyWritesTraced([&] { return SetUpLink(handle, settings); });
-    } else {
-        (void)_VekK20xSetLoopbackMode(handle, settings);
+    // A loopback that could not be removed is removed by the next reset.
+    if (mode == VEK_LOOPBACK_NONE && phy == VEK_SUCCESS)
+        settings->LoopbackMode = VEK_LINK_SETTING_UNUSED;
+    if (mode == VEK_LOOPBACK_NONE || mode == VEK_LINK_SETTING_UNUSED) {
+        phy =
+            VekFirstFailure(phy, WithPhyWritesTraced([&] { return SetUpLink(handle, settings); }));
     }
     VekDebugPrint(VEK_TRACE_LINK, "Issuing new configure command\n");
     _VekK20xPrintConfigurationByteMap(handle);
@@ -254,6 +267,7 @@ VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
     own_state.Size = sizeof own_state;
     if (state == nullptr) state = &own_state;
     (void)_VekK20xGetLinkState(handle, state);
+    if (phy != VEK_SUCCESS) return phy;
     return state->LinkEstablished ? status : VEK_NO_LINK;
 }
 
@@ -380,13 +394,13 @@ VEK_STATUS _VekK20xSetAutoNegSpeedDuplex(VEK_ADAPTER_HANDLE handle,
                                          const VEK_LINK_SETTINGS* settings) {
     if (settings == nullptr) return VEK_INVALID_PARAMETER;
     const uint32_t speeds = settings->AutoNegAdvertisedSpeedDuplex;
-    const uint16_t advertisement = _VekK20xReadPhy(handle, PHY_ADVERTISEMENT);
     for (uint32_t bit = 0; bit < kSpeedCount; ++bit) {
         if ((speeds >> bit & 1) == 0) continue;
         VekDebugPrint(VEK_TRACE_LINK, "_VekK20xSetAutoNegSpeedDuplex Setting %s\n",
                       kSpeeds[bit].Advertised);
     }
-    _VekK20xWritePhy(handle, PHY_ADVERTISEMENT, PutBits(advertisement, ADVERTISE_SPEEDS, speeds));
-    ChangeControl(handle, 0, K20X_PHY_RESET | K20X_PHY_NEGOTIATE);
-    return VEK_SUCCESS;
+    const VEK_STATUS status = _VekK20xChangePhy(handle, PHY_ADVERTISEMENT,
+                                                PutBits(uint16_t{0}, ADVERTISE_SPEEDS, kAllSpeeds),
+                                                PutBits(uint16_t{0}, ADVERTISE_SPEEDS, speeds));
+    return VekFirstFailure(status, ChangeControl(handle, 0, K20X_PHY_RESET | K20X_PHY_NEGOTIATE));
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "module1/k20x_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -90,6 +91,27 @@ TEST(K20xLink, IsNegotiatedForcedOrLooped) {
         EXPECT_NE(settings.LoopbackMode, 0u);
         EXPECT_EQ(VekGetLinkState(bench.Handle, &state),
                   c.speed == kUnused ? VEK_NO_LINK : VEK_SUCCESS);
+    }
+}
+
+TEST(K20xLink, ALostAccessToThePhyIsReportedAndChangesNoOtherBit) {
+    for (const uint32_t loopback : {0u, 2u, kUnused}) {
+        SCOPED_TRACE(loopback);
+        K20X_BENCH bench(std::string("\n") + kDriverMode);
+        bench.ExpectLeftovers = true;  // some of the requests link a command block
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            auto& registers = K20xModelPhy(bench.Device).Registers;
+            registers[0] = loopback == 0 ? 0x5000 : 0x1000;
+            registers[4] = 0x01E1;
+            VEK_LINK_SETTINGS settings = {32, 1, 15, 0, kUnused, loopback, 0, {}};
+            step.Arm();
+            const VEK_STATUS status = VekResetLink(bench.Handle, &settings, nullptr);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_EQ(registers[4], 0x01E1);
+            if (status != VEK_SUCCESS) return;
+            EXPECT_EQ(registers[0], loopback == 2 ? 0x4000 : 0x1000);
+        });
     }
 }
 

@@ -17,13 +17,19 @@ constexpr BIT_FIELD K20X_PHY_CROSSOVER_ON = Bits(7, 7);
 
 void _VekK20xFillPhySlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 
-// An operation that does not end is only traced; the result is then what was read last.
-uint16_t _VekK20xMdioCtrl(VEK_ADAPTER_HANDLE handle, uint32_t opcode, uint32_t phy, uint32_t reg,
-                          uint16_t data);
+// An operation that does not end gives VEK_TIMEOUT, and *answer is then what was read last.
+VEK_STATUS _VekK20xMdioCtrl(VEK_ADAPTER_HANDLE handle, uint32_t opcode, uint32_t phy, uint32_t reg,
+                            uint16_t data, uint16_t* answer);
+// For those who pass a failure over.
 uint16_t _VekK20xReadPhy(VEK_ADAPTER_HANDLE handle, uint32_t reg);
 void _VekK20xWritePhy(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t value);
+// Clears bits and sets others. A register that could not be read is not written.
+VEK_STATUS _VekK20xChangePhy(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t cleared,
+                             uint16_t set);
 
 uint32_t _VekK20xGetMediaType(VEK_ADAPTER_HANDLE handle);
-bool _VekK20xHasIntegratedPhy(VEK_ADAPTER_HANDLE handle);  // asks the PHY every time
+// Both ask the PHY every time; for the second, one that does not answer is not integrated.
+VEK_STATUS _VekK20xFindIntegratedPhy(VEK_ADAPTER_HANDLE handle, bool* integrated);
+bool _VekK20xHasIntegratedPhy(VEK_ADAPTER_HANDLE handle);
 // Some controllers can be told apart by their PHY only.
 void _VekK20xRefineMacTypeByPhy(VEK_ADAPTER_HANDLE handle);

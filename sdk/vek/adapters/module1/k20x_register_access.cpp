@@ -32,8 +32,7 @@ template <typename T, uint8_t (*WRITE)(void*, T)>
 VEK_STATUS WriteByMemory(VEK_ADAPTER_HANDLE handle, uint32_t offset, T value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (!LiesInside<T>(offset)) return VEK_INVALID_MAC_REGISTER;
-    WRITE(AddressOf(handle, offset), value);
-    return VEK_SUCCESS;
+    return WRITE(AddressOf(handle, offset), value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 template <typename T, T (*READ)(uint64_t)>
@@ -48,8 +47,7 @@ template <typename T, uint8_t (*WRITE)(uint64_t, T)>
 VEK_STATUS WriteByPorts(VEK_ADAPTER_HANDLE handle, uint32_t offset, T value) {
     if (handle == nullptr) return VEK_INVALID_PARAMETER;
     if (!LiesInside<T>(offset)) return VEK_INVALID_MAC_REGISTER;
-    WRITE(handle->IoBase + offset, value);
-    return VEK_SUCCESS;
+    return WRITE(handle->IoBase + offset, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 void* GetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address) {

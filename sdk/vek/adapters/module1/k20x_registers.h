@@ -41,11 +41,7 @@ constexpr uint32_t K20X_SELECTIVE_RESET = 2;
 constexpr uint32_t K20X_FLASH_CONTROL = 0x0C;
 constexpr BIT_FIELD K20X_FLASH_WRITES = Bits(1, 0);  // 1 on, 2 off
 
-constexpr uint32_t K20X_EEPROM_CONTROL = 0x0E;
-constexpr BIT_FIELD K20X_EEPROM_OUTPUT = Bits(3, 3);
-constexpr BIT_FIELD K20X_EEPROM_INPUT = Bits(2, 2);
-constexpr BIT_FIELD K20X_EEPROM_SELECT = Bits(1, 1);
-constexpr BIT_FIELD K20X_EEPROM_CLOCK = Bits(0, 0);
+constexpr uint32_t K20X_EEPROM_CONTROL = 0x0E;  // the lines of storage/microwire_lines.h
 
 constexpr uint32_t K20X_MDI_CONTROL = 0x10;  // 32 bits
 constexpr BIT_FIELD K20X_MDI_READY = Bits(28, 28);

@@ -111,6 +111,23 @@ bool AddBlock(VEK_ADAPTER_HANDLE handle, RECORD* record, uint32_t size) {
     return record->Block != nullptr;
 }
 
+// Without its links, a unit that is switched on would go on at bus address 0.
+void LinkCbRing(VEK_K20X_ADAPTER_INTERFACE* area) {
+    for (uint32_t i = 0; i < SizeOf(area->CbRing); ++i) {
+        const CB_RECORD* record = &area->CbRing[i];
+        Renew(record->Block, CB_BYTES,
+              {0, 0, LinkOf(record), NO_BUFFERS, PutBits(uint16_t{0}, COUNT_END_OF_FRAME, 1), 0});
+    }
+}
+
+void LinkRfdRing(VEK_K20X_ADAPTER_INTERFACE* area) {
+    for (uint32_t i = 0; i < SizeOf(area->RfdRing); ++i) {
+        const RFD_RECORD* record = &area->RfdRing[i];
+        Renew(record->Block, RFD_BYTES, EmptyRfd(record, record->Next == area->RfdRing));
+    }
+    area->RxToProcess = area->RfdRing;
+}
+
 void FreeCbRing(VEK_ADAPTER_HANDLE handle) {
     VEK_K20X_ADAPTER_INTERFACE* area = K20xOf(handle);
     if (area->CommandUnitRunning) (void)_VekK20xSetTransmitUnit(handle, 0);
@@ -223,9 +240,12 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
         VekDebugPrint(kTrace, "Packet Count = %d\n", *count);
     }
     const CB_RECORD* record = K20xOf(handle)->CbToSend;
+    uint32_t accepted = 0;
     for (uint32_t i = 0; i < *count; ++i, record = record->Next) {
         status = VekTransmitData(handle, record->Staged, record->StagedLength, nullptr);
+        accepted += status == VEK_SUCCESS;
     }
+    *count = accepted;
     return status;
 }
 
@@ -322,6 +342,7 @@ VEK_STATUS _VekK20xAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t
                                    "CB resource allocation failed.\n");
         }
     }
+    LinkCbRing(area);
     area->CbToCleanUp = area->CbToSend = area->CbRing;
     TraceRingAddress("CB", area->CbRing->PhysicalAddress);
     return VEK_SUCCESS;
@@ -342,7 +363,7 @@ VEK_STATUS _VekK20xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
         return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_MEMORY,
                                "RX resource allocation failed.\n");
     }
-    area->RxToProcess = area->RfdRing;
+    LinkRfdRing(area);
     TraceRingAddress("RX", area->RfdRing->PhysicalAddress);
     return VEK_SUCCESS;
 }
@@ -367,11 +388,7 @@ VEK_STATUS _VekK20xFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
 
 void _VekK20xSetupTransmitStructures(VEK_ADAPTER_HANDLE handle) {
     VEK_K20X_ADAPTER_INTERFACE* area = K20xOf(handle);
-    for (uint32_t i = 0; i < SizeOf(area->CbRing); ++i) {
-        const CB_RECORD* record = &area->CbRing[i];
-        Renew(record->Block, CB_BYTES,
-              {0, 0, LinkOf(record), NO_BUFFERS, PutBits(uint16_t{0}, COUNT_END_OF_FRAME, 1), 0});
-    }
+    LinkCbRing(area);
     if (VekIsTraceEnabled(kTrace)) {
         VekDebugPrint(kTrace, "Tx pointers: CbToSend=%8p, CbToCleanUp=%8p\n",
                       static_cast<void*>(area->CbToSend), static_cast<void*>(area->CbToCleanUp));
@@ -382,12 +399,7 @@ void _VekK20xSetupTransmitStructures(VEK_ADAPTER_HANDLE handle) {
 
 void _VekK20xSetupReceiveStructures(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
-    VEK_K20X_ADAPTER_INTERFACE* area = K20xOf(handle);
-    for (uint32_t i = 0; i < SizeOf(area->RfdRing); ++i) {
-        const RFD_RECORD* record = &area->RfdRing[i];
-        Renew(record->Block, RFD_BYTES, EmptyRfd(record, record->Next == area->RfdRing));
-    }
-    area->RxToProcess = area->RfdRing;
+    LinkRfdRing(K20xOf(handle));
 }
 
 void _VekK20xDumpReceiveRing(VEK_ADAPTER_HANDLE handle) {

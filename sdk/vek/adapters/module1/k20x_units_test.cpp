@@ -55,6 +55,13 @@ TEST(K20xTransmit, KeepsABlockForStoppingWhenTheUnitHangs) {
     while (sent < 100 && SendTestFrame(bench.Handle, frame) == VEK_SUCCESS) ++sent;
     EXPECT_EQ(sent, 60u);
     EXPECT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 8, 2), VEK_SUCCESS);
+    uint32_t count = 1000;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 60, 60, &count),
+              VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(count, 60u) << "those that were accepted";
 }
 
 TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
@@ -77,6 +84,23 @@ TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
               VEK_SUCCESS);  // the bench would notice its arrival
     ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_ADAPTER_START_REQUIRED);
+}
+
+TEST(K20xRings, AreUsableAsSoonAsTheyAreAllocated) {
+    for (const bool start : {true, false}) {
+        SCOPED_TRACE(start);
+        K20X_BENCH bench;
+        VEK_ADAPTER_HANDLE peer = bench.OpenAnother(kK20xPeer, kK20xFlags);
+        MachineConnect(bench.Device, MachineDevice(kK20xPeer));
+        for (VEK_ADAPTER_HANDLE handle : {bench.Handle, peer}) {
+            ASSERT_EQ(start ? VekStartAdapter(handle) : VEK_SUCCESS, VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekSetTransmitUnit(handle, 1), VEK_SUCCESS);
+            ASSERT_EQ(VekSetReceiveUnit(handle, 1), VEK_SUCCESS);
+        }
+        ExpectFramesTravel(bench.Handle, peer, {.Frames = 50, .Burst = 5});
+    }
 }
 
 TEST(K20xReceive, IsSwitchedOnAgainAfterTheResetOfAStart) {

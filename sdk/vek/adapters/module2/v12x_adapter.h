@@ -76,6 +76,7 @@ VEK_STATUS _VekV12xMapFlash(VEK_ADAPTER_HANDLE handle);
 
 void _VekV12xFillRingSlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 uint32_t _VekV12xBufferSize();
+// These two leave it to the caller to program the ring.
 VEK_STATUS _VekV12xAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                              uint64_t reserved);
 VEK_STATUS _VekV12xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,

@@ -37,8 +37,8 @@ VEK_STATUS ReadByMemory(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* va
 VEK_STATUS WriteByMemory(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (!LiesInside(offset)) return VEK_INVALID_MAC_REGISTER;
-    VekWriteMappedRegister32(AddressOf(handle, offset), value);
-    return VEK_SUCCESS;
+    return VekWriteMappedRegister32(AddressOf(handle, offset), value) ? VEK_SUCCESS
+                                                                      : VEK_IO_FAILURE;
 }
 
 VEK_STATUS SelectByPorts(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
@@ -103,9 +103,12 @@ VEK_STATUS SetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
     return VEK_SUCCESS;
 }
 
-template <uint32_t CONTROL, bool VEK_V12X_ADAPTER_INTERFACE::*IS_ON>
+template <uint32_t CONTROL, v12x_ring VEK_V12X_ADAPTER_INTERFACE::*RING,
+          bool VEK_V12X_ADAPTER_INTERFACE::*IS_ON>
 VEK_STATUS SetUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    // It would work in the memory of a ring that was freed.
+    if (enable != 0 && (V12xOf(handle)->*RING).Address == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     const VEK_STATUS status =
         VekPlayRegisterStep(handle, Update(CONTROL, PEXA_UNIT_ON, enable != 0));
     if (status == VEK_SUCCESS) V12xOf(handle)->*IS_ON = enable != 0;
@@ -139,10 +142,10 @@ void _VekV12xFillRegisterSlots(VEK_ADAPTER_FUNCTION_TABLE* table, bool by_ports)
     table->ReadPhyRegister16Ex = _VekGenericReadPhyRegister16Ex;
     table->WritePhyRegister16 = WritePhyRegister16;
     table->WritePhyRegister16Ex = _VekGenericWritePhyRegister16Ex;
-    table->SetTransmitUnit =
-        SetUnit<PEXA_TRANSMIT_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::TransmitUnitOn>;
-    table->SetReceiveUnit =
-        SetUnit<PEXA_RECEIVE_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::ReceiveUnitOn>;
+    table->SetTransmitUnit = SetUnit<PEXA_TRANSMIT_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::Transmit,
+                                     &VEK_V12X_ADAPTER_INTERFACE::TransmitUnitOn>;
+    table->SetReceiveUnit = SetUnit<PEXA_RECEIVE_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::Receive,
+                                    &VEK_V12X_ADAPTER_INTERFACE::ReceiveUnitOn>;
     table->SetInterrupts = SetInterrupts;
     table->SetMediaType = SelectMdioDevice;
     table->GetPhyType = [](VEK_ADAPTER_HANDLE) { return kPhyType; };

@@ -146,6 +146,38 @@ void ProgramRing(pexa_hw* hw, const v12x_ring& ring, const RING_REGISTERS& regis
     pexa_write(hw, registers.Tail, tail);
 }
 
+void ProgramReceiveRing(VEK_ADAPTER_HANDLE handle) {
+    v12x_ring& ring = V12xOf(handle)->Receive;
+    ring.NextToCheck = ring.FilledCount = 0;
+    for (uint32_t i = 0; i < ring.DescriptorCount; ++i) {
+        WriteDescriptor(ring, i, {ring.BufferPhysicalAddresses[i], 0, 0});
+    }
+    ProgramRing(PexaOf(handle), ring, kReceive, ring.DescriptorCount - 1);
+}
+
+void ProgramTransmitRing(VEK_ADAPTER_HANDLE handle) {
+    v12x_ring& ring = V12xOf(handle)->Transmit;
+    VekKernelMemset(ring.Address, 0, ring.DescriptorCount * sizeof(DESCRIPTOR));
+    ring.NextToCheck = ring.NextToFill = 0;
+    ring.FreeCount = ring.DescriptorCount;
+    ProgramRing(PexaOf(handle), ring, kTransmit, 0);
+}
+
+// The controller still knows the ring that was freed.
+VEK_STATUS AllocateNewTransmitRing(VEK_ADAPTER_HANDLE handle, uint32_t count, uint64_t reserved) {
+    const bool is_new = V12xOf(handle)->Transmit.Address == nullptr;
+    const VEK_STATUS status = _VekV12xAllocateTransmitResources(handle, count, reserved);
+    if (is_new && status == VEK_SUCCESS) ProgramTransmitRing(handle);
+    return status;
+}
+
+VEK_STATUS AllocateNewReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t count, uint64_t reserved) {
+    const bool is_new = V12xOf(handle)->Receive.Address == nullptr;
+    const VEK_STATUS status = _VekV12xAllocateReceiveResources(handle, count, reserved);
+    if (is_new && status == VEK_SUCCESS) ProgramReceiveRing(handle);
+    return status;
+}
+
 // ---- Sending
 
 // None without a ring, or when a register points outside it.
@@ -363,18 +395,8 @@ VEK_STATUS _VekV12xFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
 }
 
 void _VekV12xProgramRings(VEK_ADAPTER_HANDLE handle) {
-    v12x_ring& receive = V12xOf(handle)->Receive;
-    receive.NextToCheck = receive.FilledCount = 0;
-    for (uint32_t i = 0; i < receive.DescriptorCount; ++i) {
-        WriteDescriptor(receive, i, {receive.BufferPhysicalAddresses[i], 0, 0});
-    }
-    ProgramRing(PexaOf(handle), receive, kReceive, receive.DescriptorCount - 1);
-
-    v12x_ring& transmit = V12xOf(handle)->Transmit;
-    VekKernelMemset(transmit.Address, 0, transmit.DescriptorCount * sizeof(DESCRIPTOR));
-    transmit.NextToCheck = transmit.NextToFill = 0;
-    transmit.FreeCount = transmit.DescriptorCount;
-    ProgramRing(PexaOf(handle), transmit, kTransmit, 0);
+    ProgramReceiveRing(handle);
+    ProgramTransmitRing(handle);
 }
 
 // This leaves bit 1 of both controls clear: VekSetTransmitUnit and VekSetReceiveUnit set it.
@@ -390,8 +412,8 @@ void _VekV12xSetUpUnits(VEK_ADAPTER_HANDLE handle) {
 void _VekV12xFillRingSlots(VEK_ADAPTER_FUNCTION_TABLE* table) {
     constexpr WHICH_RING kTransmitRing = &VEK_V12X_ADAPTER_INTERFACE::Transmit;
     constexpr WHICH_RING kReceiveRing = &VEK_V12X_ADAPTER_INTERFACE::Receive;
-    table->AllocateTransmitResources = _VekV12xAllocateTransmitResources;
-    table->AllocateReceiveResources = _VekV12xAllocateReceiveResources;
+    table->AllocateTransmitResources = AllocateNewTransmitRing;
+    table->AllocateReceiveResources = AllocateNewReceiveRing;
     table->FreeTransmitResources = _VekV12xFreeTransmitResources;
     table->FreeReceiveResources = _VekV12xFreeReceiveResources;
     table->TransmitData = TransmitData;

@@ -160,6 +160,19 @@ TEST(V12xRings, AUnitSwitchedOnAfterAStopDoesNotOutliveItsRing) {
     EXPECT_EQ(ModelRegister(bench.Device, 0x600), 5u);
 }
 
+TEST(V12xRings, AUnitStartsOnlyWithARingAndANewOneIsProgrammed) {
+    V12X_LOOPBACK_BENCH bench;
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 7, .Burst = 1});
+    ASSERT_EQ(VekFreeTransmitResources(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_RESOURCE_UNAVAILABLE);
+    EXPECT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_RESOURCE_UNAVAILABLE);
+    ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 16, 0), VEK_SUCCESS);
+    ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 24, 0), VEK_SUCCESS);
+    SwitchV12xUnitsOn(bench.Handle);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 70, .Burst = 5});
+}
+
 TEST(V12xStatistics, SumUpEveryReadingInBothBlocks) {
     V12X_LOOPBACK_BENCH bench;
     for (int i = 0; i < 65; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);

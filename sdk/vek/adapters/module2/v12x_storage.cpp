@@ -30,29 +30,24 @@ VEK_STATUS ReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* valu
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (value == nullptr) return VEK_INVALID_PARAMETER;
     if (word >= PEXA_EEPROM_WORDS) return VEK_EEPROM_INDEX_BAD;
-    *value = pexa_ee_read_word(PexaOf(handle), word);
-    return VEK_SUCCESS;
+    return pexa_ee_read_word(PexaOf(handle), word, value);
 }
 
 VEK_STATUS WriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (word >= PEXA_EEPROM_WORDS) return VEK_EEPROM_INDEX_BAD;
-    return pexa_ee_write_word(PexaOf(handle), word, value) ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
+    return pexa_ee_write_word(PexaOf(handle), word, value);
 }
 
 VEK_STATUS UpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    return pexa_ee_store_checksum(PexaOf(handle)) ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
+    return pexa_ee_store_checksum(PexaOf(handle));
 }
 
 VEK_STATUS CalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (checksum == nullptr) return VEK_INVALID_PARAMETER;
-    *checksum = PEXA_EEPROM_SUM;
-    for (uint32_t word = 0; word < PEXA_EEPROM_CHECKSUM_WORD; ++word) {
-        *checksum -= pexa_ee_read_word(PexaOf(handle), word);
-    }
-    return VEK_SUCCESS;
+    return pexa_ee_calculate_checksum(PexaOf(handle), checksum);
 }
 
 // ---- Flash
@@ -80,12 +75,13 @@ bool MapWindow(VEK_FLASH_INFO& flash, uint32_t size) {
 }
 
 uint32_t DeclaredFlashSize(VEK_ADAPTER_HANDLE handle) {
-    uint16_t checksum = 0;
-    (void)CalculateEepromChecksum(handle, &checksum);
     pexa_hw* hw = PexaOf(handle);
-    if (pexa_ee_read_word(hw, PEXA_EEPROM_CHECKSUM_WORD) != checksum) return SMALLEST_FLASH;
-    return SMALLEST_FLASH << GetBits(pexa_ee_read_word(hw, PEXA_EEPROM_FLASH_WORD),
-                                     FLASH_SIZE_CODE);
+    uint16_t word = 0;
+    if (!pexa_ee_checksum_valid(hw) ||
+        pexa_ee_read_word(hw, PEXA_EEPROM_FLASH_WORD, &word) != VEK_SUCCESS) {
+        return SMALLEST_FLASH;
+    }
+    return SMALLEST_FLASH << GetBits(word, FLASH_SIZE_CODE);
 }
 
 bool FindAndMapFlash(VEK_ADAPTER_HANDLE handle) {

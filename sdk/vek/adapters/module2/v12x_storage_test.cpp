@@ -64,10 +64,39 @@ TEST(V12xEeprom, ASlowPartStillGetsTheWholeImageAndItsChecksum) {
     std::vector<uint16_t> image = current;
     ++image[20];
     ++image[40];
-    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 64, 1, current.data()),
-              VEK_EEPROM_WRITE_FAILED);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 64, 1, current.data()), VEK_SUCCESS);
     image[63] -= 2;
     EXPECT_EQ(WordsOf(bench.Device), image);
+}
+
+TEST(V12xEeprom, NoFailedAccessPassesForAWrite) {
+    struct {
+        MACHINE_EVENT event;
+        const char* mode;
+    } const cases[] = {{MACHINE_READ, ""}, {MACHINE_WRITE, ""}, {MACHINE_REQUEST, kDriverMode}};
+    for (const auto& c : cases) {
+        V12X_BENCH bench(std::string("\n") + c.mode, VEK_INIT_SHADOW_RAM);
+        const std::vector<uint16_t> factory = WordsOf(bench.Device);
+        const auto restore = [&] {
+            MachineDelay(10'000);
+            std::ranges::copy(factory,
+                              reinterpret_cast<uint16_t*>(V12xModelEeprom(bench.Device).Bytes));
+        };
+        FailEachStep({c.event}, [&](FAILING_STEP& step) {
+            restore();
+            step.Arm();
+            const VEK_STATUS status = VekWriteEeprom16(bench.Handle, 20, 0x1234);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_TRUE(status != VEK_SUCCESS || WordsOf(bench.Device)[20] == 0x1234);
+        });
+        FailEachStep({.Event = c.event, .Stride = 1009}, [&](FAILING_STEP& step) {
+            restore();
+            step.Arm();
+            const VEK_STATUS status = VekUpdateEepromChecksum(bench.Handle);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_TRUE(status != VEK_SUCCESS || SumOf(bench.Device) == 0xBABA);
+        });
+    }
 }
 
 TEST(V12xFlash, AWindowThatCannotBeMappedMeansNoFlash) {

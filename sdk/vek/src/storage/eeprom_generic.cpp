@@ -376,13 +376,18 @@ VEK_STATUS _VekWriteEepromImageByWords(VEK_ADAPTER_HANDLE handle, uint16_t* imag
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
     uint32_t size = 0;
-    (void)VekGetEepromSize(handle, &size);
+    VEK_STATUS status = VekGetEepromSize(handle, &size);
+    if (status != VEK_SUCCESS) return status;
     const uint32_t end = std::min(word_count, size);
-    VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t word = overwrite_mac != 0 ? 0 : kMacAddressWords; word < end; ++word) {
         if (current != nullptr && current[word] == image[word]) continue;
         status = VekFirstFailure(status,
                                  CallSlot(handle->Table.WriteEeprom16, handle, word, image[word]));
     }
-    return VekFirstFailure(status, VekUpdateAllEepromChecksums(handle));
+    if (status != VEK_SUCCESS) return status;
+    status = VekUpdateManageabilityChecksums(handle, nullptr, 0);
+    // They are calculated from words that may have been misread.
+    if (status == VEK_SUCCESS) status = VekVerifyManageabilityChecksums(handle, nullptr, 0);
+    const bool has_none = status == VEK_NOT_IMPLEMENTED || status == VEK_EEPROM_INDEX_BAD;
+    return status == VEK_SUCCESS || has_none ? VekUpdateEepromChecksum(handle) : status;
 }

@@ -1,6 +1,7 @@
 #include "module2/hardware/pexa_eeprom.h"
 
 #include "module2/hardware/pexa_registers.h"
+#include "storage/microwire_lines.h"
 
 namespace {
 
@@ -24,89 +25,82 @@ constexpr BIT_FIELD SIGNATURE = Bits(15, 14);
 constexpr uint16_t SIGNATURE_VALID = 1;
 constexpr uint32_t DEVICE_ID_WORD = 13;
 
-// The control register as it was read, with the changes made since.
-struct LINES {
-    explicit LINES(pexa_hw* owner) : hw(owner) { read(); }
+using LINES = MICROWIRE_LINES<uint32_t>;
 
-    void read() { value = pexa_read(hw, PEXA_EEPROM_CONTROL); }
-    LINES& set(BIT_FIELD line, uint32_t level) {
-        value = PutBits(value, line, level);
-        return *this;
-    }
-    void write() const { pexa_write(hw, PEXA_EEPROM_CONTROL, value); }
-    void write_and_wait() const {
-        write();
-        VekDelayMicroseconds(kEdgeUs);
-    }
-    void pulse_clock() {
-        set(PEXA_EEPROM_CLOCK, 1).write_and_wait();
-        set(PEXA_EEPROM_CLOCK, 0).write_and_wait();
-    }
+LINES lines_of(pexa_hw* hw) { return {hw->adapter, PEXA_EEPROM_CONTROL}; }
 
-    pexa_hw* hw;
-    uint32_t value = 0;
-};
-
-void select_part(pexa_hw* hw) {
-    LINES lines(hw);
-    lines.set(PEXA_EEPROM_CLOCK, 0).set(PEXA_EEPROM_INPUT, 0).write();
-    lines.set(PEXA_EEPROM_SELECT, 1).write();
+void pulse_clock(LINES& lines) {
+    lines.Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+    lines.Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
 }
 
-void shift_out(pexa_hw* hw, uint32_t value, uint32_t count) {
-    LINES lines(hw);
-    lines.set(PEXA_EEPROM_OUTPUT, 0);
+void select_part(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_CLOCK, 0).Set(MICROWIRE_INPUT, 0).Write();
+    lines.Set(MICROWIRE_SELECT, 1).Write();
+}
+
+void shift_out(LINES& lines, uint32_t value, uint32_t count) {
+    lines.Read();
+    lines.Set(MICROWIRE_OUTPUT, 0);
     for (uint32_t bit = count; bit-- > 0;) {
-        lines.set(PEXA_EEPROM_INPUT, value >> bit).write_and_wait();
-        lines.pulse_clock();
+        lines.Set(MICROWIRE_INPUT, value >> bit).Write(kEdgeUs);
+        pulse_clock(lines);
     }
-    lines.set(PEXA_EEPROM_INPUT, 0).write();
+    lines.Set(MICROWIRE_INPUT, 0).Write();
 }
 
-uint16_t shift_in(pexa_hw* hw) {
-    LINES lines(hw);
-    lines.set(PEXA_EEPROM_OUTPUT, 0).set(PEXA_EEPROM_INPUT, 0);
+uint16_t shift_in(LINES& lines) {
+    lines.Read();
+    lines.Set(MICROWIRE_OUTPUT, 0).Set(MICROWIRE_INPUT, 0);
     uint32_t word = 0;
     for (uint32_t bit = 0; bit < WORD_BITS; ++bit) {
-        lines.set(PEXA_EEPROM_CLOCK, 1).write_and_wait();
-        lines.read();
-        word = word << 1 | GetBits(lines.value, PEXA_EEPROM_OUTPUT);
-        lines.set(PEXA_EEPROM_INPUT, 0).set(PEXA_EEPROM_CLOCK, 0).write_and_wait();
+        lines.Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+        lines.Read();
+        word = word << 1 | lines.Output();
+        lines.Set(MICROWIRE_INPUT, 0).Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
     }
     return static_cast<uint16_t>(word);
 }
 
 // Ends a command and leaves the part selected for the next.
-void standby(pexa_hw* hw) {
-    LINES lines(hw);
-    lines.set(PEXA_EEPROM_SELECT, 0).set(PEXA_EEPROM_CLOCK, 0).write_and_wait();
-    lines.set(PEXA_EEPROM_CLOCK, 1).write_and_wait();
-    lines.set(PEXA_EEPROM_SELECT, 1).write_and_wait();
-    lines.set(PEXA_EEPROM_CLOCK, 0).write_and_wait();
+void standby(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_SELECT, 0).Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
+    lines.Set(MICROWIRE_CLOCK, 1).Write(kEdgeUs);
+    lines.Set(MICROWIRE_SELECT, 1).Write(kEdgeUs);
+    lines.Set(MICROWIRE_CLOCK, 0).Write(kEdgeUs);
 }
 
-void release_part(pexa_hw* hw) {
-    LINES lines(hw);
-    lines.set(PEXA_EEPROM_SELECT, 0).set(PEXA_EEPROM_INPUT, 0).write();
-    lines.pulse_clock();
+void release_part(LINES& lines) {
+    lines.Begin();
+    lines.Set(MICROWIRE_SELECT, 0).Set(MICROWIRE_INPUT, 0).Write();
+    pulse_clock(lines);
 }
 
-bool wait_until_ready(pexa_hw* hw) {
-    standby(hw);
-    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReadyPolls, kEdgeUs, [&] {
-        return GetBits(pexa_read(hw, PEXA_EEPROM_CONTROL), PEXA_EEPROM_OUTPUT) != 0;
+bool wait_until_ready(LINES& lines) {
+    standby(lines);
+    const bool ended = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReadyPolls, kEdgeUs, [&] {
+        lines.Read();
+        return lines.Broken || lines.Output();
     });
+    return ended && !lines.Broken;
 }
 
-void send_long_opcode(pexa_hw* hw, uint32_t opcode) {
-    shift_out(hw, opcode, LONG_OPCODE_BITS);
-    shift_out(hw, 0, FILLER_BITS);
+void send_long_opcode(LINES& lines, uint32_t opcode) {
+    shift_out(lines, opcode, LONG_OPCODE_BITS);
+    shift_out(lines, 0, FILLER_BITS);
 }
 
-uint16_t sum_of_words(pexa_hw* hw, uint32_t count) {
-    uint16_t sum = 0;
-    for (uint32_t word = 0; word < count; ++word) sum += pexa_ee_read_word(hw, word);
-    return sum;
+VEK_STATUS sum_of_words(pexa_hw* hw, uint32_t count, uint16_t* sum) {
+    *sum = 0;
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t word = 0; word < count && status == VEK_SUCCESS; ++word) {
+        uint16_t value = 0;
+        status = pexa_ee_read_word(hw, word, &value);
+        *sum += value;
+    }
+    return status;
 }
 
 bool has_signature(const pexa_hw* hw) {
@@ -115,52 +109,79 @@ bool has_signature(const pexa_hw* hw) {
 
 }  // namespace
 
-uint16_t pexa_ee_read_word(pexa_hw* hw, uint32_t word) {
+VEK_STATUS pexa_ee_read_word(pexa_hw* hw, uint32_t word, uint16_t* value) {
     VekTraceEntry();
-    select_part(hw);
-    shift_out(hw, OPCODE_READ, OPCODE_BITS);
-    shift_out(hw, word, ADDRESS_BITS);
-    const uint16_t value = shift_in(hw);
-    standby(hw);
-    return value;
+    LINES lines = lines_of(hw);
+    select_part(lines);
+    shift_out(lines, OPCODE_READ, OPCODE_BITS);
+    shift_out(lines, word, ADDRESS_BITS);
+    const uint16_t read = shift_in(lines);
+    standby(lines);
+    lines.WithdrawBroken();
+    if (lines.Status == VEK_SUCCESS) *value = read;
+    return lines.Status;
 }
 
-bool pexa_ee_write_word(pexa_hw* hw, uint32_t word, uint16_t value) {
+VEK_STATUS pexa_ee_write_word(pexa_hw* hw, uint32_t word, uint16_t value) {
     VekTraceEntry();
-    select_part(hw);
-    send_long_opcode(hw, OPCODE_ENABLE_WRITES);
-    standby(hw);
-    shift_out(hw, OPCODE_WRITE, OPCODE_BITS);
-    shift_out(hw, word, ADDRESS_BITS);
-    shift_out(hw, value, WORD_BITS);
-    const bool ready = wait_until_ready(hw);
-    standby(hw);
-    send_long_opcode(hw, OPCODE_DISABLE_WRITES);
-    release_part(hw);
     hw->eeprom[SIGNATURE_WORD] = 0;
-    return ready;
+    LINES lines = lines_of(hw);
+    select_part(lines);
+    send_long_opcode(lines, OPCODE_ENABLE_WRITES);
+    standby(lines);
+    shift_out(lines, OPCODE_WRITE, OPCODE_BITS);
+    shift_out(lines, word, ADDRESS_BITS);
+    shift_out(lines, value, WORD_BITS);
+    // Twice, for the part ignores the next command while it writes.
+    const bool ready = wait_until_ready(lines) || wait_until_ready(lines);
+    standby(lines);
+    send_long_opcode(lines, OPCODE_DISABLE_WRITES);
+    release_part(lines);
+    lines.WithdrawBroken();
+
+    uint16_t stored = 0;
+    VEK_STATUS status = lines.Status;
+    if (status == VEK_SUCCESS) status = pexa_ee_read_word(hw, word, &stored);
+    if (status != VEK_SUCCESS) return status;
+    return ready && stored == value ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
 }
 
 bool pexa_ee_checksum_valid(pexa_hw* hw) {
     VekTraceEntry();
-    return sum_of_words(hw, PEXA_EEPROM_WORDS) == PEXA_EEPROM_SUM;
+    uint16_t sum = 0;
+    return sum_of_words(hw, PEXA_EEPROM_WORDS, &sum) == VEK_SUCCESS && sum == PEXA_EEPROM_SUM;
 }
 
-bool pexa_ee_store_checksum(pexa_hw* hw) {
+VEK_STATUS pexa_ee_calculate_checksum(pexa_hw* hw, uint16_t* checksum) {
+    uint16_t sum = 0;
+    const VEK_STATUS status = sum_of_words(hw, PEXA_EEPROM_CHECKSUM_WORD, &sum);
+    *checksum = PEXA_EEPROM_SUM - sum;
+    return status;
+}
+
+VEK_STATUS pexa_ee_store_checksum(pexa_hw* hw) {
     VekTraceEntry();
-    const uint16_t checksum = PEXA_EEPROM_SUM - sum_of_words(hw, PEXA_EEPROM_CHECKSUM_WORD);
+    uint16_t checksum = 0;
+    uint16_t again = 0;
+    VEK_STATUS status = pexa_ee_calculate_checksum(hw, &checksum);
+    // A clock edge that gets lost shifts the bits of a word.
+    if (status == VEK_SUCCESS) status = pexa_ee_calculate_checksum(hw, &again);
+    if (status != VEK_SUCCESS) return status;
+    if (again != checksum) return VEK_EEPROM_READ_FAILED;
     return pexa_ee_write_word(hw, PEXA_EEPROM_CHECKSUM_WORD, checksum);
 }
 
 bool pexa_get_eeprom_data(pexa_hw* hw) {
     VekTraceEntry();
     VekDebugPrint(kTrace, "%s: pexa_ee: Reading eeprom data\n", __func__);
+    bool readable = true;
     uint16_t sum = 0;
     for (uint32_t word = 0; word < PEXA_EEPROM_WORDS; ++word) {
-        hw->eeprom[word] = pexa_ee_read_word(hw, word);
+        hw->eeprom[word] = 0;
+        readable = readable && pexa_ee_read_word(hw, word, &hw->eeprom[word]) == VEK_SUCCESS;
         sum += hw->eeprom[word];
     }
-    if (sum != PEXA_EEPROM_SUM) {
+    if (!readable || sum != PEXA_EEPROM_SUM) {
         VekDebugPrint(kTrace, "%s: pexa_ee: Checksum invalid.\n", __func__);
         hw->eeprom[SIGNATURE_WORD] = 0;
         return false;

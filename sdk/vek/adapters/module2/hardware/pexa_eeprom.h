@@ -9,12 +9,13 @@ constexpr uint32_t PEXA_EEPROM_FLASH_WORD = 15;
 constexpr uint32_t PEXA_EEPROM_CHECKSUM_WORD = 63;
 constexpr uint16_t PEXA_EEPROM_SUM = 0xBABA;
 
-// ---- The part itself. A write answers false when the part has not become ready after it.
+// ---- The part itself. A written word is read back.
 
-uint16_t pexa_ee_read_word(pexa_hw* hw, uint32_t word);
-[[nodiscard]] bool pexa_ee_write_word(pexa_hw* hw, uint32_t word, uint16_t value);
+VEK_STATUS pexa_ee_read_word(pexa_hw* hw, uint32_t word, uint16_t* value);
+VEK_STATUS pexa_ee_write_word(pexa_hw* hw, uint32_t word, uint16_t value);
 bool pexa_ee_checksum_valid(pexa_hw* hw);
-[[nodiscard]] bool pexa_ee_store_checksum(pexa_hw* hw);
+VEK_STATUS pexa_ee_calculate_checksum(pexa_hw* hw, uint16_t* checksum);  // what its word must hold
+VEK_STATUS pexa_ee_store_checksum(pexa_hw* hw);
 
 // ---- The copy. It cannot be loaded while the checksum or the signature is wrong.
 

@@ -106,10 +106,10 @@ TEST(PexaEepromCopy, IsReadOnceAndAgainAfterAWrite) {
     EXPECT_EQ(pexa_get_ee_words_8_and_9(hw), 0x1122'0000u);
     V12xModelSetWord(bench.Device, 34, 0x3344);
     EXPECT_EQ(pexa_get_ee_word_34_high(hw), 0);
-    ASSERT_TRUE(pexa_ee_write_word(hw, 3, 7));
+    ASSERT_EQ(pexa_ee_write_word(hw, 3, 7), VEK_SUCCESS);
     EXPECT_FALSE(pexa_ee_checksum_valid(hw));
     EXPECT_EQ(pexa_get_ee_word_3(hw), 0);
-    ASSERT_TRUE(pexa_ee_store_checksum(hw));
+    ASSERT_EQ(pexa_ee_store_checksum(hw), VEK_SUCCESS);
     EXPECT_EQ(pexa_get_ee_word_3(hw), 7);
     EXPECT_EQ(pexa_get_ee_word_34_high(hw), 0x33);
     EXPECT_EQ(pexa_ee_cached_word(hw, 64), 0);

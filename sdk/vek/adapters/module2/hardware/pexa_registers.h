@@ -26,11 +26,7 @@ constexpr BIT_FIELD PEXA_STATUS_WIDE_BUS = Bits(12, 12);
 constexpr BIT_FIELD PEXA_STATUS_FAST_PCI = Bits(11, 11);
 constexpr BIT_FIELD PEXA_STATUS_LINK = Bits(1, 1);
 
-constexpr uint32_t PEXA_EEPROM_CONTROL = 0x18;
-constexpr BIT_FIELD PEXA_EEPROM_OUTPUT = Bits(3, 3);
-constexpr BIT_FIELD PEXA_EEPROM_INPUT = Bits(2, 2);
-constexpr BIT_FIELD PEXA_EEPROM_SELECT = Bits(1, 1);
-constexpr BIT_FIELD PEXA_EEPROM_CLOCK = Bits(0, 0);
+constexpr uint32_t PEXA_EEPROM_CONTROL = 0x18;  // beside these the lines of a Microwire part
 constexpr uint32_t PEXA_FLASH_WRITES_ON = 0x20;
 constexpr uint32_t PEXA_FLASH_WRITES_OFF = 0x10;
 

@@ -319,12 +319,10 @@ VEK_STATUS _VekMoxelReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t ki
         address[2 * i] = static_cast<uint8_t>(words[i] >> 8);
         address[2 * i + 1] = static_cast<uint8_t>(words[i]);
     }
+    address[5] = static_cast<uint8_t>(address[5] + _VekMoxelPort(handle));
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {
-    const VEK_STATUS status = _VekMoxelReadMacAddressFromNvm(handle, 0, address);
-    if (status != VEK_SUCCESS) return status;
-    address[5] = static_cast<uint8_t>(address[5] + _VekMoxelPort(handle));
-    return VEK_SUCCESS;
+    return _VekMoxelReadMacAddressFromNvm(handle, 0, address);
 }

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_registers.h"
+#include "registers/confirmed_read.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -56,16 +59,25 @@ uint16_t NextSection(uint16_t start, uint16_t size) {
                                              (GetBits(size, SECTION_SIZE_REPEATS) + 1));
 }
 
+// For words on which it depends what is written, and where. A read command that gets lost leaves
+// the data of the one before.
+VEK_STATUS ReadTwice(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
+    uint16_t first = 0;
+    VEK_STATUS status = VekReadEeprom16(handle, word, &first);
+    if (status == VEK_SUCCESS) status = VekReadEeprom16(handle, word, value);
+    return status == VEK_SUCCESS && *value != first ? VEK_EEPROM_READ_FAILED : status;
+}
+
 VEK_STATUS FollowSections(VEK_ADAPTER_HANDLE handle, uint16_t* starts) {
     uint16_t preamble = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, 0, &preamble);
+    VEK_STATUS status = ReadTwice(handle, 0, &preamble);
     if (status != VEK_SUCCESS) return status;
     starts[0] = FirstSection(preamble);
 
     uint32_t lengths = 0;
     for (uint32_t i = 1; i < MOXEL_EEPROM_SECTIONS; ++i) {
         uint16_t size = 0;
-        status = VekReadEeprom16(handle, starts[i - 1] + SECTION_SIZE, &size);
+        status = ReadTwice(handle, starts[i - 1] + SECTION_SIZE, &size);
         if (status != VEK_SUCCESS && status != VEK_EEPROM_INDEX_BAD) return status;
         lengths += GetBits(size, SECTION_SIZE_LENGTH);
         starts[i] = i + 1 < MOXEL_EEPROM_SECTIONS
@@ -78,8 +90,8 @@ VEK_STATUS FollowSections(VEK_ADAPTER_HANDLE handle, uint16_t* starts) {
 VEK_STATUS WaitWhileRunning(VEK_ADAPTER_HANDLE handle, BIT_FIELD commands) {
     uint32_t state = 0;
     const auto is_done = [&] {
-        state = _VekMoxelRead(handle, EEPROM_COMMAND);
-        return GetBits(state, commands) == 0;
+        return _VekReadConfirmedMacRegister32(handle, EEPROM_COMMAND, &state) == VEK_SUCCESS &&
+               GetBits(state, commands) == 0;
     };
     const bool done = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommandPolls, kCommandPauseUs, is_done);
     _VekMoxelInterface(handle)->EepromOverdue = !done;
@@ -100,8 +112,49 @@ VEK_STATUS PrepareCommand(VEK_ADAPTER_HANDLE handle, uint32_t word) {
 }
 
 VEK_STATUS RunCommand(VEK_ADAPTER_HANDLE handle, BIT_FIELD command, uint32_t word) {
-    _VekMoxelWrite(handle, EEPROM_COMMAND, PutBits(word, command, 1));
-    return WaitWhileRunning(handle, command);
+    const VEK_STATUS status =
+        VekWriteMacRegister32(handle, EEPROM_COMMAND, PutBits(word, command, 1));
+    return status != VEK_SUCCESS ? status : WaitWhileRunning(handle, command);
+}
+
+// Where an image has its settings; 0: it does not say.
+uint32_t SettingsOfImage(const uint16_t* image, uint32_t word_count) {
+    if (word_count == 0) return 0;
+    const uint32_t size_word = FirstSection(image[0]) + SECTION_SIZE;
+    return size_word < word_count ? NextSection(FirstSection(image[0]), image[size_word]) : 0;
+}
+
+bool Holds(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
+    uint16_t held = 0;
+    return ReadTwice(handle, word, &held) == VEK_SUCCESS && held == value;
+}
+
+// The address first, then the words that lead to it: until word 0 is written, the address is found
+// at its old place. After a failure these words are put back, for they may lie among those that
+// lead to the old place, or in the old address itself.
+template <typename Write>
+VEK_STATUS MoveSettings(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t word_count,
+                        Write write) {
+    uint32_t start = 0;
+    VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
+    const uint32_t new_start = SettingsOfImage(image, word_count);
+    const uint32_t address = new_start + SETTINGS_MAC_ADDRESS;
+    if (status != VEK_SUCCESS || new_start == 0 || new_start == start ||
+        address + MOXEL_MAC_ADDRESS_WORDS > word_count) {
+        return status;
+    }
+    const uint32_t words[] = {address, address + 1, address + 2,
+                              FirstSection(image[0]) + SECTION_SIZE, 0u};
+    uint16_t old[std::size(words)];
+    for (uint32_t i = 0; i < std::size(words); ++i) {
+        status = VekFirstFailure(status, ReadTwice(handle, words[i], &old[i]));
+    }
+    if (status != VEK_SUCCESS) return status;
+    uint32_t tried = 0;
+    while (tried < std::size(words) && status == VEK_SUCCESS) status = write(words[tried++]);
+    if (status == VEK_SUCCESS || Holds(handle, 0, image[0])) return status;
+    while (tried-- > 0) (void)VekWriteEeprom16(handle, words[tried], old[tried]);
+    return status;
 }
 
 VEK_STATUS StoreChecksum(VEK_ADAPTER_HANDLE handle) {
@@ -151,16 +204,19 @@ VEK_STATUS _VekMoxelReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint1
     TraceEntry();
     VEK_STATUS status = PrepareCommand(handle, word);
     if (status == VEK_SUCCESS) status = RunCommand(handle, EEPROM_COMMAND_READ, word);
-    if (status == VEK_SUCCESS) *value = static_cast<uint16_t>(_VekMoxelRead(handle, EEPROM_DATA));
+    uint32_t data = 0;
+    if (status == VEK_SUCCESS) status = _VekReadConfirmedMacRegister32(handle, EEPROM_DATA, &data);
+    if (status == VEK_SUCCESS) *value = static_cast<uint16_t>(data);
     return status;
 }
 
 VEK_STATUS _VekMoxelWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     TraceEntry();
-    const VEK_STATUS status = PrepareCommand(handle, word);
+    VEK_STATUS status = PrepareCommand(handle, word);
+    if (status == VEK_SUCCESS) status = VekWriteMacRegister32(handle, EEPROM_DATA, value);
+    if (status == VEK_SUCCESS) status = RunCommand(handle, EEPROM_COMMAND_WRITE, word);
     if (status != VEK_SUCCESS) return status;
-    _VekMoxelWrite(handle, EEPROM_DATA, value);
-    return RunCommand(handle, EEPROM_COMMAND_WRITE, word);
+    return Holds(handle, word, value) ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
 }
 
 VEK_STATUS _VekMoxelCalculateEepromSwChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* sum) {
@@ -170,7 +226,7 @@ VEK_STATUS _VekMoxelCalculateEepromSwChecksum(VEK_ADAPTER_HANDLE handle, uint16_
     VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
     for (uint32_t i = 0; i < SETTINGS_CHECKSUM && status == VEK_SUCCESS; ++i) {
         uint16_t value = 0;
-        status = VekReadEeprom16(handle, start + i, &value);
+        status = ReadTwice(handle, start + i, &value);
         total = static_cast<uint16_t>(total + value);
     }
     if (sum != nullptr) *sum = total;
@@ -217,7 +273,7 @@ VEK_STATUS _VekMoxelReadMacAddressWords(VEK_ADAPTER_HANDLE handle, uint32_t star
                                         uint16_t* words) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < MOXEL_MAC_ADDRESS_WORDS && status == VEK_SUCCESS; ++i) {
-        status = VekReadEeprom16(handle, start + SETTINGS_MAC_ADDRESS + i, &words[i]);
+        status = ReadTwice(handle, start + SETTINGS_MAC_ADDRESS + i, &words[i]);
     }
     return status;
 }
@@ -229,8 +285,11 @@ VEK_STATUS _VekMoxelWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t 
     uint32_t start = 0;
     VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
     if (status != VEK_SUCCESS) return status;
+    uint8_t of_port_0[2 * MOXEL_MAC_ADDRESS_WORDS];
+    std::memcpy(of_port_0, address, sizeof of_port_0);
+    of_port_0[5] = static_cast<uint8_t>(of_port_0[5] - _VekMoxelPort(handle));
     for (uint32_t i = 0; i < MOXEL_MAC_ADDRESS_WORDS; ++i) {
-        const auto value = static_cast<uint16_t>(address[2 * i] << 8 | address[2 * i + 1]);
+        const auto value = static_cast<uint16_t>(of_port_0[2 * i] << 8 | of_port_0[2 * i + 1]);
         const uint32_t word = start + SETTINGS_MAC_ADDRESS + i;
         status = VekFirstFailure(status, VekWriteEeprom16(handle, word, value));
     }
@@ -245,14 +304,13 @@ VEK_STATUS _VekMoxelWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* 
     VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
     if (status == VEK_SUCCESS) status = _VekMoxelReadMacAddressWords(handle, start, words);
     if (status == VEK_EEPROM_INDEX_BAD) return VEK_SUCCESS;
-    if (status != VEK_SUCCESS || word_count == 0) return status;
+    if (status != VEK_SUCCESS) return status;
 
-    const uint16_t first = FirstSection(image[0]);
-    if (first + SECTION_SIZE >= word_count) return VEK_SUCCESS;
-    const uint32_t place = NextSection(first, image[first + SECTION_SIZE]) + SETTINGS_MAC_ADDRESS;
-    for (uint32_t i = 0; i < MOXEL_MAC_ADDRESS_WORDS && place + i < word_count; ++i) {
-        image[place + i] = words[i];
-    }
+    const uint32_t settings = SettingsOfImage(image, word_count);
+    const uint32_t place = settings + SETTINGS_MAC_ADDRESS;
+    if (settings == 0 || place >= word_count) return VEK_SUCCESS;
+    const uint32_t count = std::min(word_count - place, MOXEL_MAC_ADDRESS_WORDS);
+    if (IsOwnValue(words, &image[place], count)) std::copy_n(words, count, &image[place]);
     return VEK_SUCCESS;
 }
 
@@ -267,12 +325,20 @@ VEK_STATUS _VekMoxelWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
 
     uint32_t size = 0;
     (void)VekGetEepromSize(handle, &size);
-    for (uint32_t i = 0; i < std::min(word_count, size); ++i) {
-        if (current != nullptr && current[i] == image[i]) continue;
-        status = VekFirstFailure(status, VekWriteEeprom16(handle, i, image[i]));
+    const uint32_t end = std::min(word_count, size);
+    const auto write = [&](uint32_t word) {
+        if (word >= end || (current != nullptr && current[word] == image[word])) return VEK_SUCCESS;
+        // A failed write might spoil a word that was right.
+        return Holds(handle, word, image[word]) ? VEK_SUCCESS
+                                                : VekWriteEeprom16(handle, word, image[word]);
+    };
+    status = MoveSettings(handle, image, end, write);
+    const bool moved = status == VEK_SUCCESS;
+    for (uint32_t word = 0; moved && word < end; ++word) {
+        status = VekFirstFailure(status, write(word));
     }
-    MapOf(handle).Parsed = 0;  // the image may have moved the sections
-    return VekFirstFailure(status, VekUpdateEepromChecksum(handle));
+    MapOf(handle).Parsed = 0;
+    return status != VEK_SUCCESS ? status : VekUpdateEepromChecksum(handle);
 }
 
 VEK_STATUS _VekMoxelWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,

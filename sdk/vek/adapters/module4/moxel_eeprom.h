@@ -39,18 +39,20 @@ VEK_STATUS _VekMoxelUpdateEepromSwChecksum(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekMoxelVerifyEepromChecksum(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekMoxelVerifyEepromSignature(VEK_ADAPTER_HANDLE handle, uint16_t section);
 
-// Port 0's address, high bytes first, from the settings section that begins at `start`.
+// Port 0's address, high bytes first, from the settings section that begins at `start`. The ports
+// share it: each adds its number to the last byte.
 VEK_STATUS _VekMoxelReadMacAddressWords(VEK_ADAPTER_HANDLE handle, uint32_t start, uint16_t* words);
-// Leaves the checksum stale.
+// `address` is that of the adapter's own port. Leaves the checksum stale.
 VEK_STATUS _VekMoxelWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                             const uint8_t* address);
-// Puts the adapter's address where the image's own layout has it, as far as the image reaches. A
-// blank EEPROM has no address, and the image keeps its own.
+// Puts the adapter's address where the image's own layout has it, as far as the image reaches.
+// Without one in the adapter the image keeps its own.
 VEK_STATUS _VekMoxelWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
 
 // With `overwrite_mac` 0 both patch `image`. Words that equal those of `current`, which may be
-// null, are not written. A word that fails does not stop the others.
+// null, are not written. A word that fails does not stop the others, unless the image moves the
+// settings and the word belongs to the address or leads there; the checksum then stays as it is.
 VEK_STATUS _VekMoxelWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                      uint32_t word_count, uint8_t overwrite_mac,
                                      const uint16_t* current);

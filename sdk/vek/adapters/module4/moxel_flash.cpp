@@ -71,6 +71,18 @@ VEK_STATUS ClearStatusRegister(VEK_ADAPTER_HANDLE handle) {
     return status;
 }
 
+// Two ports share the part, and one that is write-protected ignores every command.
+VEK_STATUS CompareFlash(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length) {
+    for (uint32_t address = 0; address < length; address += VALUE_BYTES) {
+        uint32_t value = 0;
+        const VEK_STATUS status = _VekMoxelReadFlash32(handle, address, &value);
+        if (status != VEK_SUCCESS) return status;
+        const uint32_t count = std::min(length - address, VALUE_BYTES);
+        if (std::memcmp(&value, image + address, count) != 0) return VEK_FLASH_WRITE_FAILED;
+    }
+    return VEK_SUCCESS;
+}
+
 // Gives `transfer` the address and the number of values of each step through `length` bytes.
 template <typename Transfer>
 VEK_STATUS InSteps(uint32_t length, VEK_FLASH_PROGRESS_CALLBACK progress, Transfer transfer) {
@@ -275,8 +287,10 @@ VEK_STATUS _VekMoxelWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
     });
 
     const uint32_t rest = length % VALUE_BYTES;
-    if (status != VEK_SUCCESS || rest == 0) return status;
-    uint32_t last = UINT32_MAX;
-    std::memcpy(&last, image + length - rest, rest);
-    return _VekMoxelWriteFlashDwords(handle, &last, length - rest, 1);
+    if (status == VEK_SUCCESS && rest != 0) {
+        uint32_t last = UINT32_MAX;
+        std::memcpy(&last, image + length - rest, rest);
+        status = _VekMoxelWriteFlashDwords(handle, &last, length - rest, 1);
+    }
+    return status != VEK_SUCCESS ? status : CompareFlash(handle, image, length);
 }

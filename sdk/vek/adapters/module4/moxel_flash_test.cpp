@@ -94,6 +94,29 @@ TEST(MoxelFlash, WhatACloggedFifoPutsIntoTheStatusRegisterIsUndone) {
     EXPECT_EQ(MoxelModelFlash(bench.Device)[0x200], 0x11);
 }
 
+TEST(MoxelFlash, AnImageThatDidNotArriveWholeIsReported) {
+    MOXEL_BENCH bench;
+    static VEK_ADAPTER_HANDLE other_port;
+    static BYTES other_image;
+    other_port = bench.OpenAnother("0:3:0.1", kMoxelFlags);
+    other_image.assign(2000, 0x0F);
+    BYTES image(2000, 0xF0);
+    const auto write_other = [](uint64_t percent, uint64_t) {
+        if (percent != 50) return;
+        EXPECT_EQ(VekWriteFlashImage(other_port, other_image.data(), 2000, nullptr), VEK_SUCCESS);
+    };
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 2000, write_other),
+              VEK_FLASH_WRITE_FAILED);
+
+    for (const auto& [offset, value] : REGISTER_WRITES{
+             {0x2C, 0x1C}, {0x28, 0x0600'0000}, {0x28, 0x0100'0000}}) {  // protects the part
+        ASSERT_EQ(VekWriteMacRegister32(bench.Handle, offset, value), VEK_SUCCESS);
+        VekDelayMilliseconds(100);
+    }
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 2000, nullptr),
+              VEK_FLASH_WRITE_FAILED);
+}
+
 TEST(MoxelFlash, TheWaitForThePartEndsWhenTheControllerStaysBusy) {
     MOXEL_BENCH bench;
     ModelSetRegister(bench.Device, 0x28, 0x3);

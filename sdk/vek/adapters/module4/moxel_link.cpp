@@ -72,22 +72,29 @@ void ResetWithPhy(VEK_ADAPTER_HANDLE handle) {
     VekDelayMilliseconds(kSettleMs);
 }
 
-void LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
+// A register that could not be read is not written: its other bits would get lost.
+VEK_STATUS SwitchXsLoopback(VEK_ADAPTER_HANDLE handle, bool on) {
+    uint16_t control = 0;
+    VEK_STATUS status = VekReadPhyRegister16Ex(handle, MOXEL_MMD_XS, XS_CONTROL, &control);
+    if (status == VEK_SUCCESS && (on || GetBits(control, XS_CONTROL_LOOPBACK) != 0)) {
+        status = VekWritePhyRegister16Ex(handle, MOXEL_MMD_XS, XS_CONTROL,
+                                         PutBits(control, XS_CONTROL_LOOPBACK, on));
+    }
+    VekDelayMilliseconds(kSettleMs);
+    return status;
+}
+
+VEK_STATUS LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && looped_by_reset) {
         moxel->PhyLoopbackByReset = 0;
         ResetWithPhy(handle);
         looped_by_reset = false;
     }
-    const uint16_t control = _VekMoxelReadPhy(handle, MOXEL_MMD_XS, XS_CONTROL);
-    if (GetBits(control, XS_CONTROL_LOOPBACK) != 0) {
-        _VekMoxelWritePhy(handle, MOXEL_MMD_XS, XS_CONTROL,
-                          PutBits(control, XS_CONTROL_LOOPBACK, 0));
-    }
-    VekDelayMilliseconds(kSettleMs);
+    return SwitchXsLoopback(handle, false);
 }
 
-void EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET) {
         moxel->PhyLoopbackByReset = 1;
@@ -96,32 +103,31 @@ void EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
             ResetWithPhy(handle);
         }
     }
-    const uint16_t control = _VekMoxelReadPhy(handle, MOXEL_MMD_XS, XS_CONTROL);
-    _VekMoxelWritePhy(handle, MOXEL_MMD_XS, XS_CONTROL, PutBits(control, XS_CONTROL_LOOPBACK, 1));
-    VekDelayMilliseconds(kSettleMs);
-    moxel->LoopbackMode = VEK_LOOPBACK_PHY;
+    const VEK_STATUS status = SwitchXsLoopback(handle, true);
+    if (status == VEK_SUCCESS) moxel->LoopbackMode = VEK_LOOPBACK_PHY;
+    return status;
 }
 
-bool ApplyLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
+VEK_STATUS ApplyLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     const uint32_t mode = settings->LoopbackMode;
     if (!IsAccepted(handle, mode)) {
         VekDebugPrint(VEK_TRACE_LINK,
                       "Invalid Loopback Mode %x specified - not setting loopback.\n", mode);
         settings->LoopbackMode = moxel->LoopbackMode = VEK_LOOPBACK_NONE;
-        return false;
+        return VEK_INVALID_PARAMETER;
     }
     if (IsPhyLoopback(mode)) {
         VekDebugPrint(VEK_TRACE_LINK, "Setting PHY loopback mode.\n");
-        if (moxel->TenGigabitPhy) EnterPhyLoopback(handle);
-        return false;
+        return moxel->TenGigabitPhy ? EnterPhyLoopback(handle) : VEK_SUCCESS;
     }
+    VEK_STATUS status = VEK_SUCCESS;
     if (mode == VEK_LOOPBACK_NONE) {
         VekDebugPrint(VEK_TRACE_LINK, "Ensuring loopback mode is not set.\n");
-        if (moxel->TenGigabitPhy) LeavePhyLoopback(handle);
+        if (moxel->TenGigabitPhy) status = LeavePhyLoopback(handle);
     }
     if (mode != VEK_LINK_SETTING_UNUSED) moxel->LoopbackMode = mode;
-    return true;
+    return status;
 }
 
 void TraceSettings(const VEK_LINK_SETTINGS& settings) {
@@ -155,9 +161,14 @@ bool ArePossible(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
 VEK_STATUS ApplySettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
     (void)_VekMoxelIdentifyPhyOnce(handle);
     const bool possible = ArePossible(handle, *settings);
+    // A refused mode would make every later reset without settings fail.
+    const uint32_t mode = IsAccepted(handle, settings->LoopbackMode)
+                              ? settings->LoopbackMode
+                              : handle->LinkSettings.LoopbackMode;
     handle->LinkSettings = *settings;
-    _VekMoxelSetLoopbackMode(handle, settings);
-    return possible ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
+    handle->LinkSettings.LoopbackMode = mode;
+    const VEK_STATUS status = _VekMoxelSetLoopbackMode(handle, settings);
+    return possible ? status : VEK_INVALID_PARAMETER;
 }
 
 }  // namespace
@@ -230,14 +241,14 @@ uint8_t _VekMoxelHasLinkStatusChanged(VEK_ADAPTER_HANDLE handle) {
     return up != was_up;
 }
 
-bool _VekMoxelSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
+VEK_STATUS _VekMoxelSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
     VekDebugPrint(VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE,
                   "Entering function _VekMoxelSetLoopbackMode.\n");
     uint32_t depth = 0;
     (void)VekPushDebugPrintMaskIfEnabled(VEK_TRACE_LINK, VEK_TRACE_MAC_WRITE, &depth, 1);
-    const bool answer = ApplyLoopbackMode(handle, settings);
+    const VEK_STATUS status = ApplyLoopbackMode(handle, settings);
     VekPopDebugPrintMaskIfEnabled(VEK_TRACE_LINK, depth);
-    return answer;
+    return status;
 }
 
 VEK_STATUS _VekMoxelGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {

@@ -13,7 +13,7 @@ VEK_STATUS _VekMoxelGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* cap
 uint32_t _VekMoxelGetMediaType(VEK_ADAPTER_HANDLE handle);
 
 // Both records may be null. Settings with a speed or loopback mode that the adapter lacks give
-// VEK_INVALID_PARAMETER, but are stored all the same.
+// VEK_INVALID_PARAMETER, but are stored all the same, with the loopback mode before.
 VEK_STATUS VekMoxelResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                              VEK_LINK_STATE* state);
 // With VEK_NO_LINK only LinkEstablished and LoopbackMode are written.
@@ -21,6 +21,6 @@ VEK_STATUS _VekMoxelGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* stat
 // Since the previous call; before the first one the link counts as down.
 uint8_t _VekMoxelHasLinkStatusChanged(VEK_ADAPTER_HANDLE handle);
 
-// A mode that is refused becomes 0 in `settings`. The answer is false for PHY loopback too.
-bool _VekMoxelSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
+// A mode that is refused becomes 0 in `settings`.
+VEK_STATUS _VekMoxelSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
 VEK_STATUS _VekMoxelGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode);

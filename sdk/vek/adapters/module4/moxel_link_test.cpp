@@ -7,6 +7,7 @@
 #include "machine/parts/wire.h"
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/link.h"
 
 namespace {
@@ -77,6 +78,26 @@ TEST(MoxelLink, AcceptsTheLoopbackModesOfItsPhy) {
         VEK_LINK_STATE state = {};
         EXPECT_EQ(ResetLink(bench.Handle, c.mode, &state), c.status);
         EXPECT_EQ(state.LoopbackMode, c.reported);
+        if (c.status == VEK_SUCCESS) continue;
+        EXPECT_EQ(bench.Handle->LinkSettings.LoopbackMode, c.before);
+        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+    }
+}
+
+TEST(MoxelLink, ALostAccessToThePhyIsReportedAndChangesNoOtherBit) {
+    MOXEL_BENCH bench(4, 1, kDriverMode);
+    for (const uint32_t mode : {VEK_LOOPBACK_PHY, VEK_LOOPBACK_NONE}) {
+        SCOPED_TRACE(mode);
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            uint16_t& control = MoxelModelPhy(bench.Device)->Registers[MachinePhyPlace(4, 0xC000)];
+            const uint32_t looped = mode == VEK_LOOPBACK_NONE ? 0x0123 : 0x4123;
+            control = looped ^ 0x4000;
+            step.Arm();
+            const VEK_STATUS status = ResetLink(bench.Handle, mode);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_EQ(control & 0xBFFF, 0x0123u);
+            EXPECT_TRUE(status != VEK_SUCCESS || control == looped);
+        });
     }
 }
 

@@ -83,19 +83,34 @@ void TraceEntry(VEK_DEBUG_MASK categories, const char* function = __builtin_FUNC
 }
 
 // The target is not cut to its field: a device number may reach into the PHY's address.
-void SendFrame(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t target, uint32_t data) {
+VEK_STATUS SendFrame(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t target, uint32_t data) {
     const uint32_t phy = _VekMoxelInterface(handle)->PhyAddress;
-    _VekMoxelWriteIndirect(handle, MOXEL_MDIO,
-                           kind | phy << FRAME_PHY.Low | target << FRAME_TARGET.Low | data);
+    return _VekMoxelWriteIndirectRegister(
+        handle, MOXEL_MDIO, kind | phy << FRAME_PHY.Low | target << FRAME_TARGET.Low | data);
+}
+
+VEK_STATUS ReadAnswer(VEK_ADAPTER_HANDLE handle, uint16_t* value) {
+    uint32_t frame = 0;
+    const VEK_STATUS status = _VekMoxelReadConfirmedIndirect(handle, MOXEL_MDIO, &frame);
+    if (status == VEK_SUCCESS) *value = static_cast<uint16_t>(frame);
+    return status;
+}
+
+// Clause 22 has a register where clause 45 has a device; a larger number would reach into the PHY's
+// address, which is the other port's.
+VEK_STATUS Transfer22(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t reg, uint16_t data) {
+    if (reg > MaxBits(FRAME_TARGET)) return VEK_INVALID_PHY_REGISTER;
+    const VEK_STATUS status = SendFrame(handle, kind, reg, data);
+    VekDelayMilliseconds(kClause22FrameMs);
+    return status;
 }
 
 VEK_STATUS Transfer45(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t device, uint32_t reg,
                       uint16_t data) {
-    SendFrame(handle, FRAME_45_ADDRESS, device, reg);
-    const VEK_STATUS status = _VekMoxelCheckPhyInterruptStatus(handle);
-    if (status != VEK_SUCCESS) return status;
-    SendFrame(handle, kind, device, data);
-    return _VekMoxelCheckPhyInterruptStatus(handle);
+    VEK_STATUS status = SendFrame(handle, FRAME_45_ADDRESS, device, reg);
+    if (status == VEK_SUCCESS) status = _VekMoxelCheckPhyInterruptStatus(handle);
+    if (status == VEK_SUCCESS) status = SendFrame(handle, kind, device, data);
+    return status != VEK_SUCCESS ? status : _VekMoxelCheckPhyInterruptStatus(handle);
 }
 
 VEK_STATUS ReadInOwnClause(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg,
@@ -285,27 +300,21 @@ VEK_STATUS _VekMoxelWritePhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t dev
 VEK_STATUS _VekMoxelReadPhyRegisterClause22(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                             uint16_t* value) {
     TraceEntry(VEK_TRACE_PHY_READ);
-    SendFrame(handle, FRAME_22_READ, reg, 0);
-    VekDelayMilliseconds(kClause22FrameMs);
-    *value = static_cast<uint16_t>(_VekMoxelReadIndirect(handle, MOXEL_MDIO));
-    return VEK_SUCCESS;
+    const VEK_STATUS status = Transfer22(handle, FRAME_22_READ, reg, 0);
+    return status != VEK_SUCCESS ? status : ReadAnswer(handle, value);
 }
 
 VEK_STATUS _VekMoxelWritePhyRegisterClause22(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                              uint16_t value) {
     TraceEntry(VEK_TRACE_PHY_WRITE);
-    SendFrame(handle, FRAME_22_WRITE, reg, value);
-    VekDelayMilliseconds(kClause22FrameMs);
-    return VEK_SUCCESS;
+    return Transfer22(handle, FRAME_22_WRITE, reg, value);
 }
 
 VEK_STATUS _VekMoxelReadPhyRegisterClause45(VEK_ADAPTER_HANDLE handle, uint32_t device,
                                             uint32_t reg, uint16_t* value) {
     TraceEntry(VEK_TRACE_PHY_READ);
-    const VEK_STATUS status = Transfer45(handle, FRAME_45_READ, device, reg, 0);
-    if (status == VEK_SUCCESS) {
-        *value = static_cast<uint16_t>(_VekMoxelReadIndirect(handle, MOXEL_MDIO));
-    }
+    VEK_STATUS status = Transfer45(handle, FRAME_45_READ, device, reg, 0);
+    if (status == VEK_SUCCESS) status = ReadAnswer(handle, value);
     VekDebugPrint(VEK_TRACE_PHY_READ, "_VekMoxelReadPhyRegisterClause45 returned value %d.\n",
                   status == VEK_SUCCESS ? *value : 0);
     return status;
@@ -324,11 +333,17 @@ VEK_STATUS _VekMoxelCheckPhyInterruptStatus(VEK_ADAPTER_HANDLE handle) {
         state = _VekMoxelReadIndirect(handle, MDIO_STATUS);
         return (state & MDIO_STATUS_ENDED) != 0;
     };
+    const auto clear = [&] {
+        return _VekMoxelWriteIndirectRegister(handle, MDIO_STATUS, MDIO_STATUS_ENDED);
+    };
+    VEK_STATUS status = VEK_SUCCESS;
     if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFramePolls, kFramePauseUs, has_ended)) {
-        _VekMoxelWriteIndirect(handle, MDIO_STATUS, MDIO_STATUS_ENDED);
+        status = clear();
+        // Left as it is, it would be taken for the end of the next frame.
+        if (status != VEK_SUCCESS) status = clear();
     }
     // Any other bit is a sign of life too.
-    if (state != 0) return VEK_SUCCESS;
+    if (state != 0) return status;
     VekDebugPrint(VEK_TRACE_PHY_READ | VEK_TRACE_PHY_WRITE,
                   "PHY Not Responding, interrupt Status = 0x%X.\n", state);
     return VEK_TIMEOUT;

@@ -57,11 +57,11 @@ VEK_STATUS _VekMoxelWritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, 
 VEK_STATUS _VekMoxelWritePhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg,
                                          uint16_t value);
 
+// *value changes only when the result is VEK_SUCCESS. Clause 22 has 32 registers.
 VEK_STATUS _VekMoxelReadPhyRegisterClause22(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                             uint16_t* value);
 VEK_STATUS _VekMoxelWritePhyRegisterClause22(VEK_ADAPTER_HANDLE handle, uint32_t reg,
                                              uint16_t value);
-// *value changes only when the result is VEK_SUCCESS.
 VEK_STATUS _VekMoxelReadPhyRegisterClause45(VEK_ADAPTER_HANDLE handle, uint32_t device,
                                             uint32_t reg, uint16_t* value);
 VEK_STATUS _VekMoxelWritePhyRegisterClause45(VEK_ADAPTER_HANDLE handle, uint32_t device,

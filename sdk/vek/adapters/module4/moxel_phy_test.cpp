@@ -58,6 +58,10 @@ TEST(MoxelPhy, TheGigabitPhyIsSetUpInClause22) {
                                        {0, 9, 0x0200}}));
     phy->Forced[0] = {0x8000, 0x8000};
     EXPECT_EQ(_VekMoxelResetPhy(bench.Handle), VEK_TIMEOUT);
+
+    uint16_t value = 0;
+    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 32, &value), VEK_INVALID_PHY_REGISTER);
+    EXPECT_EQ(VekWritePhyRegister16Ex(bench.Handle, 0, 32, 0), VEK_INVALID_PHY_REGISTER);
 }
 
 TEST(MoxelPhy, AResetStartsTheFirmwareOnlyWithoutAHeartbeat) {

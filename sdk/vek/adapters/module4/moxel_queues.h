@@ -43,7 +43,7 @@ struct VEK_MOXEL_QUEUE {
     void* SendRing;
     uint64_t SendRingPhysical;
     uint32_t SendRingSize;
-    uint32_t SendProducer;
+    uint32_t SendProducer;  // the slot that is sent next; loaded packets lie from here on
     VEK_MOXEL_CQ* SendCq;
     uint32_t* TransmitIndexes;  // the pool buffer of each send slot, or VEK_NO_TRANSMIT_BUFFER
 
@@ -60,6 +60,8 @@ struct VEK_MOXEL_QUEUE {
     uint32_t Port;
     void* Context;  // null: the controller does not have the NIC QP
     uint64_t ContextPhysical;
+
+    uint32_t SentSinceSwitch;  // of the transmit unit; while it is off, these are waiting
 };
 
 // The id of the NIC QP and of the NIC CQ.

@@ -1,6 +1,7 @@
 #include "module4/moxel_registers.h"
 
 #include "module4/moxel_adapter.h"
+#include "registers/confirmed_read.h"
 
 namespace {
 
@@ -15,11 +16,12 @@ uint8_t* InWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     return static_cast<uint8_t*>(handle->Registers.Address) + offset;
 }
 
-// Gives the offset of the data register that now shows `reg`.
-uint32_t SelectIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
+// Gives the offset of the data register that now shows `reg`. With the address lost, it still shows
+// the register of the access before.
+VEK_STATUS SelectIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* data) {
     const uint32_t pair = reg == MOXEL_MDIO ? 0 : INDIRECT_STRIDE * _VekMoxelPort(handle);
-    _VekMoxelWrite(handle, INDIRECT_ADDRESS + pair, reg);
-    return INDIRECT_DATA + pair;
+    *data = INDIRECT_DATA + pair;
+    return VekWriteMacRegister32(handle, INDIRECT_ADDRESS + pair, reg);
 }
 
 }  // namespace
@@ -46,18 +48,27 @@ VEK_STATUS _VekMoxelReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset
 
 VEK_STATUS _VekMoxelWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
     if (!IsInWindow(offset)) return VEK_INVALID_MAC_REGISTER;
-    VekWriteMappedRegister32(InWindow(handle, offset), value);
-    return VEK_SUCCESS;
+    return VekWriteMappedRegister32(InWindow(handle, offset), value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 VEK_STATUS _VekMoxelReadIndirectRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
-    (void)VekReadMacRegister32(handle, SelectIndirect(handle, reg), value);
-    return VEK_SUCCESS;
+    uint32_t data = 0;
+    const VEK_STATUS status = SelectIndirect(handle, reg, &data);
+    return status != VEK_SUCCESS ? status : VekReadMacRegister32(handle, data, value);
 }
 
 VEK_STATUS _VekMoxelWriteIndirectRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
-    _VekMoxelWriteIndirect(handle, reg, value);
-    return VEK_SUCCESS;
+    uint32_t data = 0;
+    const VEK_STATUS status = SelectIndirect(handle, reg, &data);
+    return status != VEK_SUCCESS ? status : VekWriteMacRegister32(handle, data, value);
+}
+
+VEK_STATUS _VekMoxelReadConfirmedIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg,
+                                          uint32_t* value) {
+    uint32_t data = 0;
+    VEK_STATUS status = SelectIndirect(handle, reg, &data);
+    if (status == VEK_SUCCESS) status = _VekReadConfirmedMacRegister32(handle, data, value);
+    return status == VEK_SUCCESS && *value == UINT32_MAX ? VEK_REGISTERS_UNREACHABLE : status;
 }
 
 uint32_t _VekMoxelRead(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
@@ -69,11 +80,12 @@ void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) 
 }
 
 uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
-    return _VekMoxelRead(handle, SelectIndirect(handle, reg));
+    uint32_t value = 0;
+    return _VekMoxelReadIndirectRegister(handle, reg, &value) == VEK_SUCCESS ? value : 0;
 }
 
 void _VekMoxelWriteIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
-    _VekMoxelWrite(handle, SelectIndirect(handle, reg), value);
+    (void)_VekMoxelWriteIndirectRegister(handle, reg, value);
 }
 
 void _VekMoxelResetPort(VEK_ADAPTER_HANDLE handle) {

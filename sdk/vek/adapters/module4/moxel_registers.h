@@ -44,7 +44,10 @@ VEK_STATUS _VekMoxelWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offse
 VEK_STATUS _VekMoxelReadIndirectRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value);
 VEK_STATUS _VekMoxelWriteIndirectRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value);
 
-// The module's own accesses, which cannot fail.
+// For a value that is written back or decides something: neither 0 nor all ones of a lost access.
+VEK_STATUS _VekMoxelReadConfirmedIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value);
+
+// The module's own accesses, whose failure is passed over: a read then gives 0.
 uint32_t _VekMoxelRead(VEK_ADAPTER_HANDLE handle, uint32_t offset);
 void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg);

@@ -66,8 +66,17 @@ void StoreWqe(void* ring, uint32_t slot, const void* wqe) {
                           MOXEL_WQE_BYTES);
 }
 
-// Copies the packet into the pool buffer and makes the next send slot name it.
-void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t index,
+bool IsTransmitUnitOn(VEK_ADAPTER_HANDLE handle) {
+    return _VekMoxelReadIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE)) != 0;
+}
+
+// How many of the last slots the controller has not sent, because the transmit unit is off.
+uint32_t CountWaiting(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_QUEUE& queue) {
+    return IsTransmitUnitOn(handle) ? 0 : std::min(queue.SentSinceSwitch, queue.SendRingSize - 1);
+}
+
+// Copies the packet into the pool buffer and makes the send slot name it.
+void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t slot, uint32_t index,
                   const void* packet, uint32_t length, bool completion) {
     const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[index];
     const SEND_WQE wqe = {.Flags = PutBits(0u, SEND_FLAGS_COMPLETION, completion),
@@ -75,14 +84,15 @@ void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t in
                           .Fragment = PutBits(0u, SEND_FRAGMENT_LENGTH, length),
                           .Buffer = buffer.PhysicalAddress};
     if (length != 0) VekUserToKernelMemcpy(buffer.Address, packet, length);
-    queue->TransmitIndexes[queue->SendProducer] = index;
-    StoreWqe(queue->SendRing, queue->SendProducer, &wqe);
-    queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
+    queue->TransmitIndexes[slot] = index;
+    StoreWqe(queue->SendRing, slot, &wqe);
 }
 
 void SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
     _VekMoxelAnnounceSends(handle, queue->QpId, 1);
+    queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
     ++queue->InFlight;
+    ++queue->SentSinceSwitch;
 }
 
 bool AllocateReceiveBuffers(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t count) {
@@ -235,6 +245,8 @@ void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
 // ---- Units and queues
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
+    if (queue != nullptr && (enable != 0 || IsTransmitUnitOn(handle))) queue->SentSinceSwitch = 0;
     _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
     return VEK_SUCCESS;
 }
@@ -307,7 +319,8 @@ VEK_STATUS _VekMoxelPostTransmitPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue
     FreeResources(handle, queue);
     const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
     if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-    FillSendSlot(handle, record, index, data, length, (*flags & MOXEL_REPORT_COMPLETION) != 0);
+    FillSendSlot(handle, record, record->SendProducer, index, data, length,
+                 (*flags & MOXEL_REPORT_COMPLETION) != 0);
     SendNextSlot(handle, record);
     return VEK_SUCCESS;
 }
@@ -335,22 +348,24 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
     if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
+    const uint32_t room = record->SendRingSize - CountWaiting(handle, *record);
     // Nobody need have waited for the packets that these slots held.
-    _VekMoxelReleaseSendSlots(handle, record->SendProducer, wanted);
+    _VekMoxelReleaseSendSlots(handle, record->SendProducer, std::min(wanted, room));
     const uint32_t free_count = FreeResources(handle, queue);
     if (free_count == 0 || wanted == 0) return VEK_SUCCESS;
     const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
     if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_SUCCESS;
-    *count = wanted == kWholeRing ? record->SendRingSize : std::min(wanted, free_count);
+    *count = std::min(wanted == kWholeRing ? wanted : std::min(wanted, free_count), room);
 
     uint32_t offset = 0;
     for (uint32_t i = 0; i < *count; ++i, offset += packet_length) {
         if (length - offset < packet_length) offset = 0;
+        const uint32_t slot = (record->SendProducer + i) % record->SendRingSize;
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Copying buffer offset %d to descriptor index %d for packetsize %d\n", offset,
-                      record->SendProducer, packet_length);
+                      slot, packet_length);
         if (i > 0) (void)_VekAddTransmitBufferReference(handle, index, queue);
-        FillSendSlot(handle, record, index, static_cast<const uint8_t*>(data) + offset,
+        FillSendSlot(handle, record, slot, index, static_cast<const uint8_t*>(data) + offset,
                      packet_length, true);
     }
     return VEK_SUCCESS;
@@ -369,12 +384,13 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
         if (status != VEK_SUCCESS) return status;
     } else {
-        // After a ring of single loads every buffer is named by a slot, and nothing would be sent.
-        _VekMoxelReleaseSendSlots(handle, record->SendProducer, 1);
-        *count = std::min(*count, FreeResources(handle, queue));
+        // A loaded slot has its buffer already.
+        if (record->TransmitIndexes[record->SendProducer] == VEK_NO_TRANSMIT_BUFFER)
+            *count = std::min(*count, FreeResources(handle, queue));
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
-    if (*count == record->SendRingSize) --*count;
+    // The controller cannot tell a full ring from an empty one.
+    *count = std::min(*count, record->SendRingSize - 1 - CountWaiting(handle, *record));
     for (uint32_t i = 0; i < *count; ++i) SendNextSlot(handle, record);
     return VEK_SUCCESS;
 }

@@ -58,13 +58,14 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            uint32_t* flags);
 
 // For one packet that is sent over and over: all loaded slots name one buffer, which ends up with
-// the last packet. *count is 0 when nothing was loaded.
+// the last packet. *count is 0 when nothing was loaded. A single packet takes the place of the next
+// loaded one. While the transmit unit is off, the packets that wait for it are not overwritten.
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Sends the next slots, at most 31, and does not wait. The controller takes the slots in turn:
-// after more or fewer were sent than loaded, only a reset makes single packets go out as posted.
-// Completions that nobody waits for stay in the ring of 66; once they have gone round it, packets
-// that arrive between transmits may be handed out with each other's lengths.
+// Sends the next slots, at most 31, and does not wait. While the transmit unit is on, they may be
+// slots that were sent before. Completions that nobody waits for stay in the ring of 66; once they
+// have gone round it, packets that arrive between transmits may be handed out with each other's
+// lengths.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

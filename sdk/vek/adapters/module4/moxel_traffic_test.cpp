@@ -91,6 +91,43 @@ TEST(MoxelTraffic, AWholeRingIsLoadedButOneSlotLessIsSentAndCounted) {
     EXPECT_EQ(statistics.Counters[MOXEL_RECEIVED_BYTES], 3000u);  // 30 entries are announced
 }
 
+TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    const auto take = [&](const TEST_FRAME& frame, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i) ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+    };
+    uint32_t count = 0xFFFF'FFFF;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(100).data(), 100, 100, &count),
+              VEK_SUCCESS);
+    EXPECT_EQ(count, 32u);
+    for (int i = 0; i < 5; ++i) {
+        count = 20;  // more than once round the ring
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 20u);
+        take(TestFrame(100), 20);
+    }
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
+    take(TestFrame(70), 1);
+
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+    for (uint32_t size = 80; size < 86; ++size) {
+        count = 1;
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(size), &count), VEK_SUCCESS);
+    }
+    count = 0xFFFF'FFFF;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(90), &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 25u) << "with six waiting, and one slot free";
+    count = 1;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(95), &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 0u);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    for (uint32_t size = 80; size < 86; ++size)
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
+    take(TestFrame(90), 24);  // the receive ring holds 30
+}
+
 TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {
     MOXEL_BENCH bench(4, 1);
     const auto fill = [&] {
@@ -196,7 +233,11 @@ TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
     EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 60, 61, &count),
               VEK_INVALID_PARAMETER);
     count = 1;
-    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+    EXPECT_TRUE(LoggedWritesTo(0x40).empty());
+
+    // Until somebody collects its completion, this one has the only buffer.
+    ASSERT_EQ(SendLoaded(bench.Handle, frame, &count), VEK_SUCCESS);
+    MachineClearLog();
     EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_RESOURCE_UNAVAILABLE);
     EXPECT_EQ(SendLoaded(bench.Handle, frame, &count), VEK_SUCCESS);
     EXPECT_EQ(count, 0u);

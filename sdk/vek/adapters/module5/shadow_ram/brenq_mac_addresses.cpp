@@ -279,12 +279,10 @@ VEK_STATUS _VekBrenqReadMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t ki
     if (status != VEK_SUCCESS) return status;
     if (by_firmware) return _VekBrenqReadMacAddressByAdminQ(handle, kind, address);
     const VEK_STATUS read = _VekBrenqReadMacAddressFromSection(handle, kind, address, index);
-    // A flat NVM may have it in its fields alone, which no firmware serves when that is blank.
-    BRENQ_ADDRESS_FIELDS fields = {};
-    if (read != VEK_NOT_SUPPORTED_IN_MODE || GetFields(handle, kind, &fields) != VEK_SUCCESS) {
-        return read;
-    }
-    return ReadFields({handle}, fields, address);
+    // A blank flat NVM may have it in its fields alone.
+    return read == VEK_NOT_SUPPORTED_IN_MODE
+               ? _VekBrenqReadMacAddressFromFields(handle, kind, address)
+               : read;
 }
 
 VEK_STATUS _VekBrenqReadMacAddressFromSection(VEK_ADAPTER_HANDLE handle, uint32_t kind,
@@ -296,6 +294,13 @@ VEK_STATUS _VekBrenqReadMacAddressFromSection(VEK_ADAPTER_HANDLE handle, uint32_
         return VekTraceFailure(_VekBrenqReadMacAddressAt({handle}, place, address),
                                VEK_TRACE_EEPROM, "Failed to read Shadow RAM\n");
     });
+}
+
+VEK_STATUS _VekBrenqReadMacAddressFromFields(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                             uint8_t* address) {
+    BRENQ_ADDRESS_FIELDS fields = {};
+    if (GetFields(handle, kind, &fields) != VEK_SUCCESS) return VEK_NOT_SUPPORTED_IN_MODE;
+    return ReadFields({handle}, fields, address);
 }
 
 VEK_STATUS _VekBrenqWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t kind,

@@ -90,6 +90,9 @@ VEK_STATUS _VekBrenqWriteMacAddressAt(VEK_ADAPTER_HANDLE handle, const BRENQ_ADD
 // What the adapter has at the place of the address, also when its firmware serves another.
 VEK_STATUS _VekBrenqReadMacAddressFromSection(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                               uint8_t* address, uint32_t index);
+// What a flat NVM has in its immediate fields, for the firmware to serve.
+VEK_STATUS _VekBrenqReadMacAddressFromFields(VEK_ADAPTER_HANDLE handle, uint32_t kind,
+                                             uint8_t* address);
 
 VEK_STATUS _VekBrenqWritePortMacAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                         uint32_t port, uint16_t* image, uint32_t word_count);

@@ -254,6 +254,7 @@ TEST(BrenqMacPreservation, AnotherAdaptersImageGetsEveryAddress) {
         WORDS image = ImageOfAdapterOnBus5(c.settings);
         WORDS expected = image;
         BRENQ_OPEN_BENCH bench(c.settings);
+        BrenqModelSetWord(bench.Device, kFields + 2, 0x1234);  // other than in the port's section
         const WORDS own = BrenqModelShadowRam(bench.Device);
         std::copy(&own[0x140], &own[c.end], &expected[0x140]);
         std::copy(&own[0x240], &own[0x320], &expected[0x240]);

@@ -38,6 +38,17 @@ VEK_STATUS KeepAddress(const IMAGE& image, const KEPT_KIND& kept, uint32_t index
                            VEK_TRACE_EEPROM, "%s", kept.FailureMessage);
 }
 
+// With a blank NVM, `address` is from its sections, and need not be what its firmware served.
+VEK_STATUS KeepInFields(const IMAGE& image, uint32_t kind, BRENQ_MAC_ADDRESS address) {
+    if (_VekBrenqHw(image.Handle)->nvm.blank) {
+        const VEK_STATUS status = _VekBrenqUnlessFieldIsMissing(
+            _VekBrenqReadMacAddressFromFields(image.Handle, kind, address.data()));
+        if (status != VEK_SUCCESS) return status;
+    }
+    return _VekBrenqWriteMacAddressToImmediateField(image.Handle, kind, address.data(), image.Words,
+                                                    image.WordCount);
+}
+
 VEK_STATUS KeepFunctionAddresses(const IMAGE& image) {
     for (uint32_t function = 0; function < BRENQ_NVM_FUNCTIONS; ++function) {
         for (const KEPT_KIND& kept : kFunctionAddresses) {
@@ -142,8 +153,7 @@ VEK_STATUS KeepServedPortAddress(const IMAGE& image) {
     const VEK_STATUS status =
         VekReadMacAddressByIndex(image.Handle, BRENQ_ADDRESS_PORT, address.data(), 0);
     if (status != VEK_SUCCESS) return status;
-    return _VekBrenqUnlessFieldIsMissing(_VekBrenqWriteMacAddressToImmediateField(
-        image.Handle, BRENQ_ADDRESS_PORT, address.data(), image.Words, image.WordCount));
+    return _VekBrenqUnlessFieldIsMissing(KeepInFields(image, BRENQ_ADDRESS_PORT, address));
 }
 
 VEK_STATUS KeepPortAddresses(const IMAGE& image) {
@@ -283,8 +293,7 @@ VEK_STATUS _VekBrenqWriteMacAddressToImageByIndex(VEK_ADAPTER_HANDLE handle, uin
         status = _VekBrenqWriteMacAddressAt(handle, place, address.data(), image, word_count);
     }
     if (kind != BRENQ_ADDRESS_PCIE_SERIAL) return status;
-    const VEK_STATUS in_fields =
-        _VekBrenqWriteMacAddressToImmediateField(handle, kind, address.data(), image, word_count);
+    const VEK_STATUS in_fields = KeepInFields({handle, image, word_count}, kind, address);
     // One of the two places is enough.
     if (status == VEK_NOT_SUPPORTED_IN_MODE) return in_fields;
     return VekFirstFailure(status, _VekBrenqUnlessFieldIsMissing(in_fields));

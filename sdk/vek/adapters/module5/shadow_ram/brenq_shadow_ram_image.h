@@ -9,9 +9,10 @@
 #include "vek/status.h"
 
 // Writes as much of the image as the shadow RAM has room for, but for its read-only words. After a
-// failure half way the old words are put back; should that fail too, the checksum is not updated
-// and the next reset brings them back. Ends the caller's flash ownership. With a blank NVM nothing
-// saves the words to the flash: they last until the next reset.
+// failure half way the old words are put back. Should that fail too, the checksum is not updated
+// and a reset brings them back; until then a repeat takes over the addresses that it finds. Ends
+// the caller's flash ownership. With a blank NVM nothing saves the words to the flash: they last
+// until the next reset.
 VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                               uint32_t word_count, uint8_t overwrite_mac,
                                               uint8_t overwrite_pointers, const uint16_t* current);

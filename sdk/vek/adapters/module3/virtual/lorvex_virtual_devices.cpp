@@ -206,10 +206,10 @@ VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t co
     if (config == nullptr) return VEK_NOT_ENOUGH_SPACE;
     (void)VekReadPciExpressConfigBytes(handle->Location, 0, PCI_EXPRESS_CONFIG_BYTES, config);
     if (enable == 1) {
-        count = std::min(count, kMostFunctions);
-        if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) == 0) {
-            CreateFunctions(handle, config, count);
-        }
+        // Those that are there already stay, and all that are listed need a place in the switch.
+        const uint32_t present = GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS);
+        count = std::min(present != 0 ? present : count, kMostFunctions);
+        if (present == 0) CreateFunctions(handle, config, count);
         SetUpSwitch(handle, count);
     } else {
         RemoveFunctions(handle, config);

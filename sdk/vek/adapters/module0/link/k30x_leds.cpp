@@ -114,11 +114,17 @@ void BlinkK476(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint64_t step_ms, u
     _VekK30xWriteRegister(handle, K476_LED_ROUTING, K476_LED_ROUTING_STRAIGHT);
     uint16_t function = 0;
     uint16_t timer = 0;
-    (void)VekReadPhyRegister16Ex(handle, PHY_LED_PAGE, PHY_LED_FUNCTION, &function);
-    (void)VekReadPhyRegister16Ex(handle, PHY_LED_PAGE, PHY_LED_TIMER, &timer);
-    const auto write_phy = [handle](uint16_t new_function, uint16_t new_timer) {
-        (void)VekWritePhyRegister16Ex(handle, PHY_LED_PAGE, PHY_LED_FUNCTION, new_function);
-        (void)VekWritePhyRegister16Ex(handle, PHY_LED_PAGE, PHY_LED_TIMER, new_timer);
+    const auto read = [handle](uint32_t reg, uint16_t* value) {
+        return VekReadPhyRegister16Ex(handle, PHY_LED_PAGE, reg, value) == VEK_SUCCESS;
+    };
+    const bool has_function = read(PHY_LED_FUNCTION, &function);
+    const bool has_timer = read(PHY_LED_TIMER, &timer);
+    const auto write_phy = [&](uint16_t new_function, uint16_t new_timer) {
+        const auto write = [handle](uint32_t reg, uint16_t value) {
+            (void)VekWritePhyRegister16Ex(handle, PHY_LED_PAGE, reg, value);
+        };
+        if (has_function) write(PHY_LED_FUNCTION, new_function);
+        if (has_timer) write(PHY_LED_TIMER, new_timer);
     };
     write_phy((function & PHY_LED_FUNCTION_KEPT) | PHY_LED_FUNCTION_BLINK,
               PutBits(timer, PHY_LED_TIMER_RATE, kPhyBlinkRate));

@@ -149,6 +149,10 @@ TEST(K30xLeds, AK476BlinksWithItsPhy) {
     EXPECT_EQ(REGISTER_WRITES(writes.end() - 2, writes.end()),
               (REGISTER_WRITES{{0xE00, 0x1234}, {0x8130, 0x55}}));
     EXPECT_EQ(bench.PhyWrites(), "3.10=BB7B 3.12=4C05 3.10=1777 3.12=4B05");
+
+    DovraModelFailPhyCommand(bench.Device, 3);  // an unread register is left alone
+    (void)VekBlinkPortLeds(bench.Handle, 1, 100);
+    EXPECT_EQ(bench.PhyWrites(), "3.12=4C05 3.12=4B05");
 }
 
 }  // namespace

@@ -104,6 +104,7 @@ struct BATCH {
     uint32_t PacketLength;
     uint32_t Packets;
     uint32_t* Buffers;  // in the pool, one for each packet
+    bool ForWholeRing;
 };
 
 // Shortens the batch to the packets that get a buffer.
@@ -142,8 +143,7 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         descriptor.Word[3] = PutBits(K30X_TX_DONE, K30X_TX_PAYLOAD_LENGTH, batch.PacketLength);
     }
 
-    const uint32_t kind =
-        count == control->descriptor_count ? K30X_LOADED_FOR_GOOD : K30X_LOADED_ONCE;
+    const uint32_t kind = batch.ForWholeRing ? K30X_LOADED_FOR_GOOD : K30X_LOADED_ONCE;
     uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         for (uint32_t packet = 0; packet < batch.Packets; ++packet) {
@@ -167,13 +167,12 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
     return VEK_SUCCESS;
 }
 
-// `room` is for descriptors, `free` also for packets. An idle ring can be filled whole, and is then
-// sent again and again.
-uint32_t LimitCount(const VEK_K30X_TX_CONTROL* control, uint32_t packets, uint32_t count,
+// `room` is for descriptors, `free` also for packets.
+uint32_t LimitCount(const VEK_K30X_TX_CONTROL* control, const BATCH& batch, uint32_t count,
                     uint32_t room, uint32_t free) {
     const uint32_t size = control->descriptor_count;
-    if (count >= size) return room == size - 1 ? size : room;
-    return std::min(count, packets <= free ? room : free);
+    if (batch.ForWholeRing) return room == size - 1 ? size : room;  // an idle ring has no gap
+    return std::min(count, batch.Packets <= free ? room : free);
 }
 
 // *count is that of a success.
@@ -187,7 +186,8 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
     if (batch.PacketLength > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
 
     VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
-    *count = LimitCount(control, batch.Packets, *count, room, free);
+    batch.ForWholeRing = *count >= control->descriptor_count;
+    *count = LimitCount(control, batch, *count, room, free);
     if (*count == 0) return VEK_SUCCESS;
     batch.Packets = std::min(batch.Packets, *count);
     batch.Buffers = VekAllocate<uint32_t>(batch.Packets);
@@ -196,6 +196,24 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
     if (status == VEK_SUCCESS) status = FillRing(handle, control, queue, batch, *count);
     VekFreeMemory(batch.Buffers);
     return status;
+}
+
+// False: nothing is loaded there. In a ring that was loaded whole, whatever else has taken a place
+// makes room for the packet before it.
+bool MakeReady(VEK_K30X_TX_CONTROL* control, uint32_t index) {
+    uint32_t from = index;
+    uint32_t& kind = K30xLoaded(control, index);
+    if (kind == K30X_LOADED_ONCE) {
+        kind = K30X_NOT_LOADED;
+    } else if (kind == K30X_NOT_LOADED) {
+        from = K30xPreviousIndex(control, index);
+        if (K30xLoaded(control, from) != K30X_LOADED_FOR_GOOD) return false;
+        kind = K30X_LOADED_FOR_GOOD;
+    }
+    VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[from]);
+    descriptor.Word[3] &= ~K30X_TX_DONE;
+    K30xWriteDescriptor(&control->ring[index], descriptor);
+    return true;
 }
 
 VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t* count) {
@@ -208,13 +226,8 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, u
             VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,
             "Tail value is incorrect (out of the Tx descriptor count range), Index = %d\n", index);
     }
-    for (*count = 0; *count < most; ++*count, index = K30xNextIndex(control, index)) {
-        uint32_t& loaded = K30xLoaded(control, index);
-        if (loaded == K30X_NOT_LOADED) break;
-        if (loaded == K30X_LOADED_ONCE) loaded = K30X_NOT_LOADED;
-        VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[index]);
-        descriptor.Word[3] &= ~K30X_TX_DONE;
-        K30xWriteDescriptor(&control->ring[index], descriptor);
+    for (*count = 0; *count < most && MakeReady(control, index); ++*count) {
+        index = K30xNextIndex(control, index);
     }
     _VekK30xWriteRegister(handle, control->tail_register, index);
     control->next_to_use = index;
@@ -299,7 +312,7 @@ VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                uint32_t length, uint32_t packet_length, uint32_t* count) {
     const BATCH batch = {static_cast<const uint8_t*>(data), packet_length, length / packet_length,
-                         nullptr};
+                         nullptr, false};
     const VEK_STATUS status = Load(handle, queue, batch, count);
     if (status != VEK_SUCCESS) *count = 0;
     return status;

@@ -219,9 +219,12 @@ TEST(K30xTransmit, ABurstWaitsBehindTheFramesBeforeIt) {
             }
             for (uint32_t n = 0; n < count; ++n) EXPECT_EQ(ReceiveTestFrame(bench.Handle), burst);
 
-            count = 9;
-            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-            EXPECT_EQ(count, 0u) << "all that was loaded has left";
+            for (uint32_t again = 0; again < 3; ++again) {  // now in the places of the others too
+                EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &(count = 40)),
+                          VEK_SUCCESS);
+                EXPECT_EQ(count, 31u);
+                for (uint32_t n = 0; n < 31; ++n) ASSERT_EQ(ReceiveTestFrame(bench.Handle), burst);
+            }
             EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(90)), VEK_SUCCESS);
             EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(90));
         }
@@ -245,6 +248,21 @@ TEST(K30xTransmit, ARingIsLoadedAndSentAgainAndAgain) {
             }
         }
         EXPECT_GE(FreeBuffers(bench), 63u);
+    }
+}
+
+TEST(K30xTransmit, PartOfARingIsSentOnce) {
+    K30X_LOOP_BENCH bench(K30X_K365, 1);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});
+    const TEST_FRAME frame = TestFrame(60, 1);
+    uint32_t count = 5;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+    for (const uint32_t sent : {3, 2, 0}) {
+        count = sent == 3 ? 3 : 9;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, sent);
+        for (uint32_t n = 0; n < sent; ++n) EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
     }
 }
 

@@ -240,7 +240,13 @@ uint8_t _VekK30xIsLinkUp(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekK30xGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode, uint32_t media_type) {
     *mode = K30xIsChipset(handle->MacType) ? LoopbackOfChipset(_VekK30xHw(handle))
                                            : LoopbackOfController(handle, media_type);
-    if (*mode == VEK_LOOPBACK_NONE) *mode = _VekK30xInterface(handle)->LoopbackMode;
+    if (*mode != VEK_LOOPBACK_NONE) return VEK_SUCCESS;
+    *mode = _VekK30xInterface(handle)->LoopbackMode;
+    // A reset of the PHY has ended its loopback.
+    if (*mode == VEK_LOOPBACK_PHY && VekGetMediaType(handle) == VEK_MEDIA_COPPER &&
+        _VekK30xIsPhyLoopback(handle, false)) {
+        *mode = VEK_LOOPBACK_NONE;
+    }
     return VEK_SUCCESS;
 }
 

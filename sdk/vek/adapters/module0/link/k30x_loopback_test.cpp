@@ -35,6 +35,9 @@ void ExpectFramesLoopUntilAReset(K30X_BENCH& bench, uint32_t mode) {
     const TEST_FRAME frame = TestFrame(200);
     EXPECT_EQ(SendAndReceive(bench.Handle, frame), frame);
 
+    if (mode == VEK_LOOPBACK_PHY && VekResetPhy(bench.Handle) == VEK_SUCCESS) {
+        EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
+    }
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
     StartTraffic(bench.Handle);

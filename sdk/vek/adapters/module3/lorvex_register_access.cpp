@@ -71,8 +71,7 @@ VEK_STATUS _VekLorvexWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offs
                                         uint32_t value) {
     void* address = MappedRegister(handle, offset);
     if (address == nullptr) return VEK_INVALID_MAC_REGISTER;
-    VekWriteMappedRegister32(address, value);
-    return VEK_SUCCESS;
+    return VekWriteMappedRegister32(address, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 VEK_STATUS _VekLorvexReadMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,

@@ -5,6 +5,7 @@
 #include "adapter.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "module3/lorvex_adapter.h"
+#include "testing/computer_fixture.h"
 
 namespace {
 
@@ -166,6 +167,28 @@ TEST(LorvexEepromAccess, OneDisturbedReadingLeadsNoWriteAstray) {
             expected[0x3F] = bench.Word(0x3F);
             EXPECT_EQ(bench.Words(), expected);
         }
+    }
+}
+
+TEST(LorvexEepromAccess, ALostRequestNeitherPassesForAWrittenWordNorFreesTheOtherPortsLock) {
+    constexpr uint32_t kOtherPortsPhy = 0x4;
+    for (const uint16_t device : {kLorvexV129, kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_OPEN_BENCH bench(device, kStorageFlags, "words=512", kDriverMode);
+        uint32_t size = 0;
+        ASSERT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
+        ModelSetRegister(bench.Device, 0x10160, kOtherPortsPhy);
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 5, .StrideFrom = 60},
+                     [&](FAILING_STEP& step) {
+                         LorvexModelSetNvmWord(bench.Device, 0x31, 0);
+                         step.Arm();
+                         const VEK_STATUS status = VekWriteEeprom16(bench.Handle, 0x31, 0xBEEF);
+                         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+                         EXPECT_TRUE(status != VEK_SUCCESS ||
+                                     LorvexModelNvmWord(bench.Device, 0x31) == 0xBEEF);
+                         EXPECT_EQ(LorvexModelHeldLocks(bench.Device), kOtherPortsPhy);
+                     });
+        ModelSetRegister(bench.Device, 0x10160, 0);
     }
 }
 

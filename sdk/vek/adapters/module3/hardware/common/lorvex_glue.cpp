@@ -2,6 +2,7 @@
 
 #include "adapter.h"
 #include "pci/pci_services.h"
+#include "registers/confirmed_read.h"
 #include "vek/device.h"
 #include "vek/flags.h"
 #include "vek/operations.h"
@@ -22,10 +23,13 @@ void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
     (void)VekWriteMacRegister32(hw->adapter, reg, value);
 }
 
+bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value) {
+    return _VekReadConfirmedMacRegister32(hw->adapter, reg, value) == VEK_SUCCESS;
+}
+
 bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value) {
     uint32_t found = UINT32_MAX;
-    if (VekReadMacRegister32(hw->adapter, reg, &found) != VEK_SUCCESS) return false;
-    if (found == UINT32_MAX) return false;
+    if (!lorvex_read_data(hw, reg, &found) || found == UINT32_MAX) return false;
     *value = found;
     return true;
 }
@@ -40,6 +44,14 @@ void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
 
 void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
     lorvex_write_reg(hw, reg, lorvex_read_reg(hw, reg) & ~bits);
+}
+
+void lorvex_free_lock_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
+    const auto free = [&] {
+        uint32_t value = 0;
+        return lorvex_try_read_reg(hw, reg, &value) && lorvex_try_write_reg(hw, reg, value & ~bits);
+    };
+    if (!free()) (void)free();
 }
 
 void lorvex_flush(lorvex_hw* hw) { lorvex_read_reg(hw, LORVEX_STATUS); }

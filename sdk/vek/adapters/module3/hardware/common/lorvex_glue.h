@@ -19,13 +19,18 @@ lorvex_status lorvex_fail(lorvex_status status, const char* text,
 
 uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg);
 void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
-// These two tell. The first is for a register that is never all ones: a device that has gone fails
-// it, too. *value changes only after a success.
+// These two tell. The first is for a register that is never all ones, and that may be read twice: a
+// device that has gone fails it, too. *value changes only after a success.
 bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value);
+// For data, which may well be all ones.
+bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value);
 bool lorvex_try_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
 // One read and one write each.
 void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
 void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
+// For locks, which others share: a reading that failed is not written back, and what is lost is
+// tried once more, since a bit that stayed would shut everybody out.
+void lorvex_free_lock_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
 // Pushes posted writes out to the device. Not for a virtual function.
 void lorvex_flush(lorvex_hw* hw);
 

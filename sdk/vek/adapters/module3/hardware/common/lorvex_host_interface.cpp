@@ -96,16 +96,21 @@ lorvex_status lorvex_host_interface_command_unlocked(lorvex_hw* hw, uint32_t* bu
     if (status != LORVEX_SUCCESS) return status;
 
     lorvex_set_reg_bits(hw, FIRMWARE_EVENTS, FIRMWARE_EVENTS_RESET_SEEN);
-    const uint32_t control = lorvex_read_reg(hw, HOST_CONTROL);
+    uint32_t control = 0;
+    (void)lorvex_try_read_reg(hw, HOST_CONTROL, &control);
     if ((control & LORVEX_HOST_EN) == 0) return Fail("LORVEX_HOST_EN bit disabled.");
     if (length % 4 != 0) {
         return VekTraceFailure(LORVEX_FAIL_ARGUMENT, VEK_TRACE_HARDWARE_CODE,
                                "%s: Buffer length failure, not aligned to dword", kCommandName);
     }
     for (uint32_t i = 0; i < length / 4; ++i) {
-        lorvex_write_reg(hw, LORVEX_HOST_BUFFER + 4 * i, buffer[i]);
+        if (!lorvex_try_write_reg(hw, LORVEX_HOST_BUFFER + 4 * i, buffer[i])) {
+            return LORVEX_FAIL_HOST_INTERFACE;
+        }
     }
-    lorvex_write_reg(hw, HOST_CONTROL, control | HOST_PENDING);
+    if (!lorvex_try_write_reg(hw, HOST_CONTROL, control | HOST_PENDING)) {
+        return LORVEX_FAIL_HOST_INTERFACE;
+    }
     if (!WaitForReply(hw, timeout_ms)) return Fail("Command has failed with no status valid.\n");
     return want_reply ? ReadReply(hw, buffer, length) : LORVEX_SUCCESS;
 }

@@ -34,8 +34,11 @@ lorvex_status lorvex_get_eeprom_semaphore(lorvex_hw* hw) {
     }
 
     const auto take_from_firmware = [&] {
-        lorvex_set_reg_bits(hw, semaphore, LORVEX_SEMAPHORE_SWESMBI);
-        return (lorvex_read_reg(hw, semaphore) & LORVEX_SEMAPHORE_SWESMBI) != 0;
+        uint32_t value = 0;
+        return lorvex_try_read_reg(hw, semaphore, &value) &&
+               lorvex_try_write_reg(hw, semaphore, value | LORVEX_SEMAPHORE_SWESMBI) &&
+               lorvex_try_read_reg(hw, semaphore, &value) &&
+               (value & LORVEX_SEMAPHORE_SWESMBI) != 0;
     };
     if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kSemaphoreTries, kSemaphorePauseUs,
                 take_from_firmware)) {
@@ -49,7 +52,7 @@ lorvex_status lorvex_get_eeprom_semaphore(lorvex_hw* hw) {
 void lorvex_release_eeprom_semaphore(lorvex_hw* hw) {
     VekTraceEntry();
     if (hw->mac.semaphore_bypass) return;
-    lorvex_clear_reg_bits(hw, hw->mac_regs->software_semaphore,
+    lorvex_free_lock_bits(hw, hw->mac_regs->software_semaphore,
                           LORVEX_SEMAPHORE_SWESMBI | LORVEX_SEMAPHORE_SMBI);
     lorvex_flush(hw);
 }
@@ -60,11 +63,13 @@ lorvex_status lorvex_acquire_swfw_sync(lorvex_hw* hw, uint32_t resources) {
     uint32_t taken = 0;
     for (uint32_t attempt = 0; attempt < kResourceTries; ++attempt) {
         if (lorvex_get_eeprom_semaphore(hw) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
-        const uint32_t owners = lorvex_read_reg(hw, hw->mac_regs->firmware_sync);
+        uint32_t owners = 0;
+        bool got = lorvex_try_read_reg(hw, hw->mac_regs->firmware_sync, &owners);
         taken = owners & of_anybody;
-        if (taken == 0) lorvex_write_reg(hw, hw->mac_regs->firmware_sync, owners | resources);
+        got = got && taken == 0 &&
+              lorvex_try_write_reg(hw, hw->mac_regs->firmware_sync, owners | resources);
         lorvex_release_eeprom_semaphore(hw);
-        if (taken == 0) return LORVEX_SUCCESS;
+        if (got) return LORVEX_SUCCESS;
         VekDelayMilliseconds(kResourcePauseMs);
     }
     lorvex_release_swfw_sync(hw, taken);
@@ -75,6 +80,6 @@ lorvex_status lorvex_acquire_swfw_sync(lorvex_hw* hw, uint32_t resources) {
 void lorvex_release_swfw_sync(lorvex_hw* hw, uint32_t resources) {
     VekTraceEntry();
     (void)lorvex_get_eeprom_semaphore(hw);
-    lorvex_clear_reg_bits(hw, hw->mac_regs->firmware_sync, resources);
+    lorvex_free_lock_bits(hw, hw->mac_regs->firmware_sync, resources);
     lorvex_release_eeprom_semaphore(hw);
 }

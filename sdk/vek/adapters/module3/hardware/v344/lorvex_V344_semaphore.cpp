@@ -28,12 +28,13 @@ uint32_t RivalBits(uint32_t resources) {
 lorvex_status DealWithStuckOwner(lorvex_hw* hw, uint32_t software) {
     if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
     const uint32_t reg = hw->mac_regs->firmware_sync;
-    const uint32_t owners = lorvex_read_reg(hw, reg);
-    if (owners & RivalBits(software)) {
-        lorvex_write_reg(hw, reg, owners | software);
+    uint32_t owners = 0;
+    const bool known = lorvex_try_read_reg(hw, reg, &owners);
+    if (known && (owners & RivalBits(software)) != 0) {
+        const bool taken = lorvex_try_write_reg(hw, reg, owners | software);
         lorvex_release_swfw_sync_semaphore(hw);
         VekDelayMilliseconds(kPauseMs);
-        return LORVEX_SUCCESS;
+        return taken ? LORVEX_SUCCESS : LORVEX_FAIL_SEMAPHORE;
     }
     if (owners & software) {
         const uint32_t stale =
@@ -48,11 +49,12 @@ lorvex_status Acquire(lorvex_hw* hw, uint32_t software) {
     const uint32_t reg = hw->mac_regs->firmware_sync;
     for (uint32_t i = 0; i < kTries; i++) {
         if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
-        const uint32_t owners = lorvex_read_reg(hw, reg);
-        const bool free = (owners & (software | RivalBits(software))) == 0;
-        if (free) lorvex_write_reg(hw, reg, owners | software);
+        uint32_t owners = 0;
+        const bool taken = lorvex_try_read_reg(hw, reg, &owners) &&
+                           (owners & (software | RivalBits(software))) == 0 &&
+                           lorvex_try_write_reg(hw, reg, owners | software);
         lorvex_release_swfw_sync_semaphore(hw);
-        if (free) return LORVEX_SUCCESS;
+        if (taken) return LORVEX_SUCCESS;
         VekDelayMilliseconds(kPauseMs);
     }
     if (software == LORVEX_RESOURCE_HOST_INTERFACE) {
@@ -78,9 +80,9 @@ lorvex_status lorvex_get_swfw_sync_semaphore(lorvex_hw* hw) {
 
 void lorvex_release_swfw_sync_semaphore(lorvex_hw* hw) {
     VekTraceEntry();
-    lorvex_clear_reg_bits(hw, hw->mac_regs->firmware_sync, SYNC_REGSMP);
+    lorvex_free_lock_bits(hw, hw->mac_regs->firmware_sync, SYNC_REGSMP);
     if (!hw->mac.semaphore_bypass) {
-        lorvex_clear_reg_bits(hw, hw->mac_regs->software_semaphore, LORVEX_SEMAPHORE_SMBI);
+        lorvex_free_lock_bits(hw, hw->mac_regs->software_semaphore, LORVEX_SEMAPHORE_SMBI);
     }
     lorvex_flush(hw);
 }
@@ -109,6 +111,6 @@ void lorvex_release_swfw_sync_V344(lorvex_hw* hw, uint32_t resources) {
     if (resources & LORVEX_RESOURCE_EEPROM) hw->mac.eeprom_holds = 0;
     // Also without the locks: bits that stay set would shut everybody out.
     (void)lorvex_get_swfw_sync_semaphore(hw);
-    lorvex_clear_reg_bits(hw, hw->mac_regs->firmware_sync, resources & SYNC_SOFTWARE);
+    lorvex_free_lock_bits(hw, hw->mac_regs->firmware_sync, resources & SYNC_SOFTWARE);
     lorvex_release_swfw_sync_semaphore(hw);
 }

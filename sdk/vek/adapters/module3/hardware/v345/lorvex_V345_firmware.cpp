@@ -106,7 +106,10 @@ lorvex_status Send(lorvex_hw* hw, MESSAGE command, uint32_t count = 0, uint16_t*
         if (status == LORVEX_SUCCESS) status = Judge(lorvex_read_reg(hw, LORVEX_HOST_BUFFER));
         if (status != LORVEX_SUCCESS) return status;
         for (uint32_t i = 0; i < count; i += 2) {
-            const uint32_t pair = lorvex_read_reg(hw, LORVEX_HOST_BUFFER + SHADOW_RAM_DATA + 2 * i);
+            uint32_t pair = 0;
+            if (!lorvex_read_data(hw, LORVEX_HOST_BUFFER + SHADOW_RAM_DATA + 2 * i, &pair)) {
+                return LORVEX_FAIL_HOST_INTERFACE;
+            }
             words[i] = static_cast<uint16_t>(pair);
             if (i + 1 < count) words[i + 1] = static_cast<uint16_t>(pair >> 16);
         }

@@ -278,6 +278,7 @@ TEST(BrenqMacPreservation, AnAdapterWithoutSomeKindOfAddressKeepsTheOthers) {
         {"management", {0x217}, 0x241, 0x271, VEK_SUCCESS, kRefused, VEK_SUCCESS},
         {"serial", {0x107, 0x108}, 0x141, 0x145, VEK_SUCCESS, kRefused, VEK_SUCCESS},
         {"ports", {0x10B, 0x10C, 0x10D, 0x10E}, 0x146, 0x157, kRefused, kRefused, VEK_SUCCESS},
+        {"40 Gb/s", {0x12F, 0x130, 0x131, 0x132}, 0x179, 0x182, VEK_SUCCESS, kRefused, VEK_SUCCESS},
         {"LAN", {0x218}, 0x281, 0x2C1, kRefused, kRefused, kRefused},
     };
     const WORDS foreign = ImageOfAdapterOnBus5("");

@@ -8,8 +8,9 @@
 #include "vek/status.h"
 
 // All addresses of all kinds. A port's address follows its first function, should the image put
-// that on another port. Storage, management and serial addresses that the adapter does not have
-// stay as the image has them; one that has no place in the image is VEK_NOT_SUPPORTED_IN_MODE.
+// that on another port. The image keeps its own where the adapter's is erased, and where the
+// adapter has no storage, management, serial or 40 Gb/s addresses. One that has no place in the
+// image is VEK_NOT_SUPPORTED_IN_MODE; of the serial address a flat image may have the fields alone.
 VEK_STATUS _VekBrenqWriteMacAddressToImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
 

@@ -219,15 +219,13 @@ VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_
         if (erased == VEK_SUCCESS) return Program(handle, bytes, length, at, progress);
         return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
     };
+    const auto write = [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
+        const VEK_STATUS first = replace(at, length, bytes);
+        // By now the old contents may be gone, and only `bytes` has the neighbours.
+        return first == VEK_SUCCESS ? first : replace(at, length, bytes);
+    };
     return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
-        return WriteWholeSectors(SECTOR_BYTES, offset, size, data, read,
-                                 [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
-                                     const VEK_STATUS first = replace(at, length, bytes);
-                                     // By now the old contents may be gone, and only `bytes` has
-                                     // the neighbours.
-                                     return first == VEK_SUCCESS ? first
-                                                                 : replace(at, length, bytes);
-                                 });
+        return WriteWholeSectors(SECTOR_BYTES, offset, size, data, read, write);
     });
 }
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "module6/jorsk_nvm.h"
-#include "storage/flash_transfer.h"
+#include "module6/jorsk_spi.h"
 #include "storage/image_helpers.h"
 #include "storage/keeping.h"
 
@@ -322,10 +322,16 @@ VEK_STATUS _VekJorskWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* 
         status = VekTraceFailure(VekValidateImageForUpdate(handle, options, image, length),
                                  VEK_TRACE_FLASH, "Error: NVM image file verification failed\n");
     }
-    const FLASH_MODULE_LIST list = ListFlashModules(handle);
-    if (status == VEK_SUCCESS) status = FindModules(handle, list, {image, length}, options);
-    for (uint32_t i = 0; i < list.Count && status == VEK_SUCCESS; ++i) {
-        status = UpdateFromImage(handle, list.Modules[i], {image, length}, options, progress);
+    const auto update = [&] {
+        const FLASH_MODULE_LIST list = ListFlashModules(handle);
+        VEK_STATUS updated = FindModules(handle, list, {image, length}, options);
+        for (uint32_t i = 0; i < list.Count && updated == VEK_SUCCESS; ++i) {
+            updated = UpdateFromImage(handle, list.Modules[i], {image, length}, options, progress);
+        }
+        return updated;
+    };
+    if (status == VEK_SUCCESS) {
+        status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, update);
     }
     return VekTraceFailure(ReportEnd(progress, status), VEK_TRACE_FLASH, "Error: %s returned %x\n",
                            __func__, status);

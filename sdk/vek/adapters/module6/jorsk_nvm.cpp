@@ -6,7 +6,7 @@
 #include "module6/hardware/jorsk_common.h"
 #include "module6/jorsk_adapter.h"
 #include "module6/jorsk_flash.h"
-#include "storage/flash_transfer.h"
+#include "module6/jorsk_spi.h"
 #include "storage/image_helpers.h"
 
 namespace {
@@ -389,7 +389,8 @@ VEK_STATUS _VekJorskWriteFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,
 VEK_STATUS _VekJorskUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                       uint8_t* data, uint32_t length) {
     if (offset != 0) return TraceResult(VEK_INVALID_PARAMETER);
-    return TraceResult(UpdateModule(handle, module, data, length));
+    return TraceResult(WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE,
+                                      [&] { return UpdateModule(handle, module, data, length); }));
 }
 
 VEK_STATUS _VekJorskSwitchActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t module) {
@@ -401,7 +402,8 @@ VEK_STATUS _VekJorskSwitchActiveBank(VEK_ADAPTER_HANDLE handle, uint32_t module)
         return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_FLASH,
                                "Failed to allocate memory for Base Configuration Module.\n");
     }
-    status = SwitchBank(handle, module, base, size);
+    status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE,
+                            [&] { return SwitchBank(handle, module, base, size); });
     VekFreeMemory(base);
     return status;
 }
@@ -469,12 +471,14 @@ VEK_STATUS _VekJorskGetModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module
 }
 
 VEK_STATUS _VekJorskUpdateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module) {
-    return WithChecksum(handle, module, [&](uint8_t* holder, uint16_t checksum) {
+    const auto update = [&](uint8_t* holder, uint16_t checksum) {
         const uint32_t place = PlacesOf(module).Checksum;
         if (ImageValue<uint16_t>(holder, place) == checksum) return VEK_SUCCESS;
         std::memcpy(holder + place, &checksum, sizeof checksum);
         return WriteChecksumHolder(handle, module, holder);
-    });
+    };
+    return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE,
+                          [&] { return WithChecksum(handle, module, update); });
 }
 
 VEK_STATUS _VekJorskUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
@@ -506,11 +510,15 @@ VEK_STATUS _VekJorskReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
 
 // Programming only clears bits, so the whole base module is written again.
 VEK_STATUS _VekJorskWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id) {
-    VEK_STATUS status = WithModule(handle, JORSK_MODULE_BASE, [&](uint8_t* base, uint16_t) {
+    const auto write = [&](uint8_t* base, uint16_t) {
         std::memcpy(base + BASE_ETRACK_ID, &id, sizeof id);
         return _VekJorskWriteFlashModule(handle, JORSK_MODULE_BASE, base, JORSK_MODULE_UNIT);
+    };
+    const VEK_STATUS status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        const VEK_STATUS written = WithModule(handle, JORSK_MODULE_BASE, write);
+        if (written != VEK_SUCCESS) return written;
+        return _VekJorskUpdateModuleChecksum(handle, JORSK_MODULE_BASE);
     });
-    if (status == VEK_SUCCESS) status = _VekJorskUpdateModuleChecksum(handle, JORSK_MODULE_BASE);
     return VekTraceFailure(status, VEK_TRACE_FLASH, "%s: Error writing ETrackId: 0x%08x\n",
                            __func__, status);
 }

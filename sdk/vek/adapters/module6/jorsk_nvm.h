@@ -1,5 +1,6 @@
 // The modules of the switch's NVM. The base module at the start of the flash says where the others
-// lie, how large they are, and which of the two firmware banks runs. Nothing of that is cached.
+// lie, how large they are, and which of the two firmware banks runs. Nothing of that is cached. A
+// change owns the flash from its first read to its last write.
 #pragma once
 #include <cstdint>
 

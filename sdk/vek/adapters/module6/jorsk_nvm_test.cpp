@@ -9,6 +9,7 @@
 #include "module6/jorsk_flash.h"
 #include "module6/jorsk_flash_fixture.h"
 #include "module6/jorsk_image.h"
+#include "module6/jorsk_spi.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 
@@ -470,6 +471,40 @@ TEST(JorskUpdate, EveryFailingStepOfABankIsReportedAndSafe) {
                       Part(image, kFactory.BankA, 0x1000));
             EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         });
+    }
+}
+
+// What one endpoint reads, changes and writes back does not undo another's change.
+TEST(JorskUpdate, EndpointsTakeTurnsAtTheBaseModule) {
+    using CHANGE = VEK_STATUS (*)(VEK_ADAPTER_HANDLE);
+    const CHANGE set_id = [](VEK_ADAPTER_HANDLE h) { return VekWriteETrackId(h, 0x1234'5678); };
+    const CHANGE set_bank = [](VEK_ADAPTER_HANDLE h) {
+        return VekUpdateFlashModule(h, 20, JorskPattern(kBankBytes, 4).data(), kBankBytes);
+    };
+    static CHANGE others_change;
+    static VEK_ADAPTER_HANDLE other;
+    static VEK_STATUS others_status;
+    static uint32_t until_turn;
+    for (const auto& [own, others] : {std::pair(set_id, set_bank), {set_bank, set_id}}) {
+        until_turn = 0;
+        for (uint32_t step = 1; until_turn == 0; ++step) {
+            SCOPED_TRACE(step);
+            JORSK_BENCH bench("", "adapter 0:3:0.1 jorsk\n");
+            ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+            other = bench.OpenAnother("0:3:0.1", VEK_INIT_FLASH);
+            others_change = others;
+            bench.Handle->Table.GetFlashSize = [](VEK_ADAPTER_HANDLE handle, uint32_t* size) {
+                if (until_turn != 0 && --until_turn == 0) others_status = others_change(other);
+                return _VekJorskGetFlashSize(handle, size);
+            };
+            until_turn = step;
+            EXPECT_EQ(own(bench.Handle), VEK_SUCCESS);
+            const std::span<const uint8_t> base = JorskModelFlash(bench.Device).Bytes;
+            const bool both = until_turn != 0 || others_status != VEK_SUCCESS ||
+                              (base[84] == 0x78 && base[11] == 1);
+            EXPECT_TRUE(both);
+            EXPECT_EQ(VekVerifyEepromChecksum(other), VEK_SUCCESS);
+        }
     }
 }
 

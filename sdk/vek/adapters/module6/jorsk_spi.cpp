@@ -48,6 +48,7 @@ constexpr uint32_t kControllerPauseUs = 10;
 constexpr uint32_t kPartPolls = 100'001;
 constexpr uint32_t kPartPauseUs = 10'000;
 constexpr uint32_t kBeforeStatusWriteUs = 5;
+constexpr uint32_t kStatusWritePolls = 20;
 
 VEK_STATUS Tell(VEK_ADAPTER_HANDLE handle, uint8_t opcode) {
     JORSK_SPI spi = {handle};
@@ -95,12 +96,11 @@ void FindAtmelPageSize(JORSK_SPI& spi) {
 
 // A protected part ignores every erase and program, and reports nothing.
 void CheckProtection(JORSK_SPI& spi) {
-    VEK_STATUS controller = VEK_SUCCESS;
-    if (_VekJorskIsFlashBusy(spi.Handle, &controller)) {
-        return spi.Note(VekFirstFailure(controller, VEK_FLASH_BUSY));
-    }
-    const uint32_t status = spi.Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
-    if (GetBits(status, STATUS_PROTECTION) != 0) spi.Note(VEK_FLASH_REGION_PROTECTED);
+    const bool open = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStatusWritePolls, kPartPauseUs, [&] {
+        const uint32_t status = spi.Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
+        return !spi.Ok() || GetBits(status, STATUS_PROTECTION) == 0;
+    });
+    if (!open) spi.Note(VEK_FLASH_REGION_PROTECTED);
 }
 
 void Identify(JORSK_SPI& spi) {

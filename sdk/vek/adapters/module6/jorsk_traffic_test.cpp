@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <functional>
 
@@ -364,6 +365,59 @@ TEST(JorskTraffic, AnyReceiveDescriptorStaysWithinTheCallersRoom) {
         const uint64_t armed[] = {address, address, 0, 0};
         EXPECT_EQ(std::memcmp(&bench.Rx().Ring[index], armed, sizeof armed), 0);
         EXPECT_EQ(bench.Register(kRx + 5), index);
+    }
+}
+
+// ---- Threads
+
+constexpr uint32_t kSenders = 7;
+constexpr uint32_t kFramesPerThread = 200;
+
+struct SENDER {
+    VEK_ADAPTER_HANDLE Handle = nullptr;
+    uint32_t Queue = 0;
+    std::atomic<uint32_t> Arrived = 0;
+    VEK_THREAD Thread = {};
+};
+
+// The length tells the queue. A refusal means that others have the buffers.
+void SendNumberedFrames(void* parameter) {
+    auto* sender = static_cast<SENDER*>(parameter);
+    for (uint32_t sent = 0; sent < kFramesPerThread;) {
+        const bool has_room = sent < sender->Arrived + 16;
+        if (has_room && SendTestFrame(sender->Handle, TestFrame(64 + sender->Queue, sent),
+                                      sender->Queue) == VEK_SUCCESS) {
+            ++sent;
+        } else {
+            VekDelayMicroseconds(1);
+        }
+    }
+}
+
+TEST(JorskTrafficThreads, QueuesThatShareTooFewBuffersTakeNoneTooEarly) {
+    LOOP_BENCH bench(JORSK_PULL_MODE, 8);  // that is also the number of buffers
+    SENDER senders[kSenders];
+    for (SENDER& sender : senders) {
+        sender.Handle = bench.Handle;
+        sender.Queue = &sender - senders;
+        ASSERT_EQ(VekCreateThread(SendNumberedFrames, &sender, &sender.Thread), VEK_SUCCESS);
+    }
+    const uint64_t deadline = MachineTime() + 60'000'000;
+    for (uint32_t received = 0;
+         received < kSenders * kFramesPerThread && MachineTime() < deadline;) {
+        const TEST_FRAME frame = ReceiveTestFrame(bench.Handle);
+        if (frame.empty()) {
+            VekDelayMicroseconds(100);
+            continue;
+        }
+        ASSERT_LT(frame.size() - 64, kSenders);
+        EXPECT_EQ(frame, TestFrame(frame.size(), senders[frame.size() - 64].Arrived++));
+        ++received;
+    }
+    for (SENDER& sender : senders) {
+        EXPECT_EQ(sender.Arrived.exchange(kFramesPerThread), kFramesPerThread);
+        while (VekIsThreadRunning(&sender.Thread)) VekDelayMilliseconds(1);
+        EXPECT_EQ(VekTerminateThread(&sender.Thread), VEK_SUCCESS);
     }
 }
 

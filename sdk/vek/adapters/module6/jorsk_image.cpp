@@ -135,6 +135,21 @@ VEK_STATUS CopyDeviceAreas(VEK_ADAPTER_HANDLE handle, uint32_t in_flash, uint8_t
     return VEK_SUCCESS;
 }
 
+// Without a base module the device's entries cannot be found. They are not needed when the flash
+// holds nothing but what a first try has left of this image, which got them then.
+VEK_STATUS CheckLeftOver(VEK_ADAPTER_HANDLE handle, IMAGE image) {
+    uint32_t size = UsableFlashSize(handle);
+    return WithScratch<uint8_t>(size, [&](uint8_t* flash) {
+        const VEK_STATUS status = VekReadFlashImage(handle, flash, &size, nullptr);
+        if (status != VEK_SUCCESS) return status;
+        for (uint32_t at = 0; at < size; ++at) {
+            const bool written = at < image.Length && flash[at] == image.Bytes[at];
+            if (flash[at] != ERASED_FLASH_BYTE && !written) return VEK_FLASH_REGION_EMPTY;
+        }
+        return VEK_SUCCESS;
+    });
+}
+
 // Nothing is replaced by an image that lacks one of the modules.
 VEK_STATUS FindModules(VEK_ADAPTER_HANDLE handle, const FLASH_MODULE_LIST& list, IMAGE image,
                        uint32_t options) {
@@ -150,13 +165,12 @@ VEK_STATUS FindModules(VEK_ADAPTER_HANDLE handle, const FLASH_MODULE_LIST& list,
 }
 
 // Writing the base module puts the device's pointers into the image, where they need not lead to
-// the image's modules.
-VEK_STATUS WriteKeepingDirectory(VEK_ADAPTER_HANDLE handle, uint32_t module, IMAGE image,
-                                 IMAGE found) {
-    uint8_t directory[JORSK_BASE_DIRECTORY_END - JORSK_BASE_DIRECTORY];
-    std::memcpy(directory, image.Bytes + JORSK_BASE_DIRECTORY, sizeof directory);
+// the image's modules, and spoil its checksum for a second try.
+VEK_STATUS WriteKeepingHead(VEK_ADAPTER_HANDLE handle, uint32_t module, IMAGE image, IMAGE found) {
+    uint8_t head[JORSK_BASE_DIRECTORY_END];
+    std::memcpy(head, image.Bytes, sizeof head);
     const VEK_STATUS status = VekUpdateFlashModule(handle, module, found.Bytes, found.Length);
-    std::memcpy(image.Bytes + JORSK_BASE_DIRECTORY, directory, sizeof directory);
+    std::memcpy(image.Bytes, head, sizeof head);
     return status;
 }
 
@@ -178,7 +192,7 @@ VEK_STATUS UpdateFromImage(VEK_ADAPTER_HANDLE handle, uint32_t module, IMAGE ima
     IMAGE found = {};
     status = GetModule(handle, module, image, &found);
     if (status != VEK_SUCCESS) return status;
-    status = WriteKeepingDirectory(handle, module, image, found);
+    status = WriteKeepingHead(handle, module, image, found);
     if (JorskFailed(status, "Error: Problem updating module %x\n", module)) return status;
     ReportModule(progress, module);
     return VEK_SUCCESS;
@@ -294,11 +308,7 @@ VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* ima
     uint8_t* data = image + offset;
     uint32_t in_flash = 0;
     status = VekGetFlashModuleOffset(handle, kModule, &in_flash);
-    if (status == VEK_FLASH_REGION_EMPTY && in_flash != 0) {
-        // The base module is erased, and with it the size that the checksum needs. The entries lie
-        // where the image has them, or are erased too.
-        return CopyDeviceAreas(handle, offset, data);
-    }
+    if (status == VEK_FLASH_REGION_EMPTY) return CheckLeftOver(handle, {image, length});
     if (status == VEK_SUCCESS) status = CopyDeviceAreas(handle, in_flash, data);
     if (status != VEK_SUCCESS) return status;
     uint32_t size = 0;

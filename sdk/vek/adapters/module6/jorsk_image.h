@@ -21,14 +21,13 @@ VEK_STATUS _VekJorskValidateImageForUpdate(VEK_ADAPTER_HANDLE handle, uint32_t o
                                            uint8_t* image, uint32_t length);
 
 // Puts the device's own entries into the image's data module, and mends that one's checksum. Where
-// the device's are erased, the image keeps its own.
+// the device's are erased, the image keeps its own: it has them from an update that failed.
 VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                          uint32_t length);
 
 // Module by module, into the device's layout, and never into the active bank; bank A is active at
 // the end. Nothing is written unless the image holds every module that will be. A failure leaves
-// the modules written so far. The image gets the device's own entries, and the bank and bank
-// pointer that were active at the start.
+// the modules written so far. The image gets the device's own entries.
 VEK_STATUS _VekJorskWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                             uint32_t length, uint32_t options,
                                             VEK_FLASH_PROGRESS_CALLBACK progress);

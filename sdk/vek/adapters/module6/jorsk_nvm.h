@@ -29,7 +29,7 @@ constexpr uint32_t JORSK_MODULE_UNIT = 0x1000;  // of the size bytes; the base m
 constexpr uint32_t JORSK_BASE_ACTIVE_POINTER = 1;
 constexpr uint32_t JORSK_BASE_BANK_SELECT = 11;
 constexpr BIT_FIELD JORSK_BANK_SELECT_B = Bits(0, 0);
-constexpr uint32_t JORSK_BASE_DIRECTORY = 12;  // a size byte and a pointer for each listed module
+// Behind the last of the listed modules' entries: a size byte and a pointer for each.
 constexpr uint32_t JORSK_BASE_DIRECTORY_END = 28;
 
 // A pointer is a byte offset, high byte first.

@@ -276,22 +276,25 @@ TEST(JorskImage, AShortOneLeavesNoOldFirmwareInItsLastBank) {
 TEST(JorskImage, TheRepeatAfterAFailureFindsTheAddresses) {
     static uint32_t failing_sector;
     using WRITE = VEK_STATUS (*)(const NVM_BENCH&, JORSK_BYTES&);
+    const WRITE update = [](const NVM_BENCH& b, JORSK_BYTES& image) { return b.Update(image); };
+    const WRITE raw = [](const NVM_BENCH& b, JORSK_BYTES& image) {
+        return VekWriteFlashImage(b.Handle, image.data(), kUsed, nullptr);
+    };
+    // Then so much of the sector, or else of the flash, was programmed all the same.
     const struct {
         uint32_t sector, programmed;
         WRITE write;
+        LAYOUT layout;
     } cases[] = {
-        {0x1000, 0, [](const NVM_BENCH& b, JORSK_BYTES& image) { return b.Update(image); }},
-        {0x1000, 28, [](const NVM_BENCH& b, JORSK_BYTES& image) { return b.Update(image); }},
-        {UINT32_MAX, 0,
-         [](const NVM_BENCH& b, JORSK_BYTES& image) {
-             return VekWriteFlashImage(b.Handle, image.data(), kUsed, nullptr);
-         }},
+        {0x1000, 0, update, kFactory},  {0x1000, 28, update, kFactory},
+        {0x1000, 0, update, kShuffled}, {UINT32_MAX, 0, raw, kFactory},
+        {UINT32_MAX, 8, raw, kFactory}, {UINT32_MAX, 0, raw, kShuffled},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         NVM_BENCH bench("pep=1");
-        const JORSK_BYTES addresses = Part(bench.Content(), 0x1008, 72);
-        JORSK_BYTES image = NewImage();
+        const JORSK_BYTES address = AddressOf(bench.Handle);
+        JORSK_BYTES image = NewImage(c.layout);
         failing_sector = c.sector;
         VEK_ADAPTER_FUNCTION_TABLE& table = bench.Handle->Table;
         const auto erase_region = table.EraseFlashRegion;
@@ -308,18 +311,21 @@ TEST(JorskImage, TheRepeatAfterAFailureFindsTheAddresses) {
         EXPECT_EQ(bench.Bytes[0x1008 + 5], 0xFF);
         table.EraseFlashRegion = erase_region;
         table.EraseFlashImage = erase_image;
-        std::copy_n(&image[0x1000], c.programmed, &bench.Bytes[0x1000]);
+        const uint32_t start = c.sector != UINT32_MAX ? c.sector : 0;
+        std::copy_n(&image[start], c.programmed, &bench.Bytes[start]);
 
         EXPECT_EQ(c.write(bench, image), VEK_SUCCESS);
-        EXPECT_EQ(Part(bench.Content(), 0x1008, 72), addresses);
-        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
-
-        image = NewImage();
-        std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
-        EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), kUsed, nullptr), VEK_SUCCESS);
-        EXPECT_EQ(Part(bench.Content(), 0x1008, 72), addresses);
+        EXPECT_EQ(AddressOf(bench.Handle), address);
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
     }
+
+    // Here they are still in the flash, but nothing says where.
+    NVM_BENCH bench;
+    std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
+    const JORSK_BYTES before = bench.Content();
+    JORSK_BYTES image = NewImage();
+    EXPECT_EQ(raw(bench, image), VEK_FLASH_REGION_EMPTY);
+    EXPECT_EQ(bench.Content(), before);
 }
 
 TEST(JorskImage, AModuleThatHasGrownNeedsRoomInTheDevicesLayout) {

@@ -210,4 +210,24 @@ TEST(V12xLink, TakesLoopbackOrFlowControl) {
     }
 }
 
+TEST(V12xLink, ALostAccessIsReportedAndChangesNoOtherBit) {
+    V12X_BENCH bench(std::string("\n") + kDriverMode, VEK_INIT_SHADOW_RAM);
+    for (const uint32_t mode : {0, 1}) {
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            ModelSetRegister(bench.Device, 0, mode == 0 ? 0x4'0030 : 0x4'0010);
+            VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
+            settings.LoopbackMode = mode;
+            settings.AutoNegAdvertisedFlowControl = 1;
+            step.Arm();
+            VEK_STATUS status = VekResetLink(bench.Handle, &settings, nullptr);
+            status = VekFirstFailure(status, VekSetLed(bench.Handle, 1));
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            const uint32_t control = ModelRegister(bench.Device, 0);
+            EXPECT_NE(control & 0x10, 0u);
+            if (status != VEK_SUCCESS) return;
+            EXPECT_EQ(control, mode == 0 ? 0x0800'0010u : 0x30u);
+        });
+    }
+}
+
 }  // namespace

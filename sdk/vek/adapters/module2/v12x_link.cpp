@@ -18,8 +18,7 @@ void TraceComparison(VEK_DEBUG_MASK category, const char* what, uint32_t cached,
     VekDebugPrint(category, "%-15s0x%08X             0x%08X\n", what, cached, current);
 }
 
-// False: there is no such loopback.
-bool ApplySettings(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+VEK_STATUS ApplySettings(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
     pexa_hw* hw = PexaOf(handle);
     hw->fc_type = settings.AutoNegAdvertisedFlowControl;
     const uint32_t mode = settings.LoopbackMode;
@@ -29,11 +28,14 @@ bool ApplySettings(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings)
         return WithWiderV12xTrace(VEK_TRACE_LINK, VEK_TRACE_HARDWARE_CODE | VEK_TRACE_MAC_WRITE,
                                   work);
     };
+    bool done = true;
     if (mode != pexa_lbm_invalid && mode != VEK_LINK_SETTING_UNUSED) {
-        const bool known = traced([&] { return pexa_set_loopback_mode(hw, mode); });
-        if (mode != pexa_lbm_none) return known;
+        done = traced([&] { return pexa_set_loopback_mode(hw, mode); });
+        // Callers know an unknown loopback mode by this status.
+        if (mode > pexa_lbm_mac) return VEK_INVALID_HANDLE;
     }
-    return traced([&] { return pexa_setup_fc(hw); });
+    if (mode != pexa_lbm_mac) done = traced([&] { return pexa_setup_fc(hw); }) && done;
+    return done ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 VEK_STATUS GetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, uint32_t* value) {
@@ -65,9 +67,7 @@ VEK_STATUS VekV12xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settin
                             VEK_LINK_STATE* state) {
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_LINK, "Entering VekV12xResetLink ....\n");
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    // Callers know an unknown loopback mode by this status.
-    VEK_STATUS status = VEK_INVALID_HANDLE;
-    if (settings == nullptr || ApplySettings(handle, *settings)) status = VEK_SUCCESS;
+    VEK_STATUS status = settings != nullptr ? ApplySettings(handle, *settings) : VEK_SUCCESS;
 
     VEK_LINK_STATE own_state = {};
     own_state.Size = sizeof own_state;

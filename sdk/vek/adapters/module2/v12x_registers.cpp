@@ -99,8 +99,7 @@ VEK_STATUS WritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t 
 
 VEK_STATUS SetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    (on != 0 ? pexa_led_on : pexa_led_off)(PexaOf(handle));
-    return VEK_SUCCESS;
+    return (on != 0 ? pexa_led_on : pexa_led_off)(PexaOf(handle)) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 template <uint32_t CONTROL, v12x_ring VEK_V12X_ADAPTER_INTERFACE::*RING,

@@ -89,13 +89,14 @@ VEK_STATUS FollowSections(VEK_ADAPTER_HANDLE handle, uint16_t* starts) {
 
 VEK_STATUS WaitWhileRunning(VEK_ADAPTER_HANDLE handle, BIT_FIELD commands) {
     uint32_t state = 0;
-    const auto is_done = [&] {
+    const auto is_over = [&] {
         return _VekReadConfirmedMacRegister32(handle, EEPROM_COMMAND, &state) == VEK_SUCCESS &&
-               GetBits(state, commands) == 0;
+               (GetBits(state, commands) == 0 || state == UINT32_MAX);
     };
-    const bool done = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommandPolls, kCommandPauseUs, is_done);
-    _VekMoxelInterface(handle)->EepromOverdue = !done;
-    if (done) return VEK_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommandPolls, kCommandPauseUs, is_over);
+    if (over && state == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;  // the adapter has gone
+    _VekMoxelInterface(handle)->EepromOverdue = !over;
+    if (over) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_EEPROM, "Eeprom command is in progress, Read Command: 0x%x\n", state);
     return VEK_TIMEOUT;
 }

@@ -71,14 +71,18 @@ VEK_STATUS ClearStatusRegister(VEK_ADAPTER_HANDLE handle) {
     return status;
 }
 
-// Two ports share the part, and one that is write-protected ignores every command.
+// Two ports share the part, and one that is write-protected ignores every command. Without an
+// image, the flash must be erased.
 VEK_STATUS CompareFlash(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length) {
     for (uint32_t address = 0; address < length; address += VALUE_BYTES) {
         uint32_t value = 0;
         const VEK_STATUS status = _VekMoxelReadFlash32(handle, address, &value);
         if (status != VEK_SUCCESS) return status;
-        const uint32_t count = std::min(length - address, VALUE_BYTES);
-        if (std::memcmp(&value, image + address, count) != 0) return VEK_FLASH_WRITE_FAILED;
+        if (image == nullptr) {
+            if (value != UINT32_MAX) return VEK_FLASH_ERASE_FAILED;
+        } else if (std::memcmp(&value, image + address, std::min(length - address, VALUE_BYTES))) {
+            return VEK_FLASH_WRITE_FAILED;
+        }
     }
     return VEK_SUCCESS;
 }
@@ -252,7 +256,8 @@ VEK_STATUS _VekMoxelEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) return status;
     status = VekTraceFailure(_VekMoxelIssueFlashCommand(handle, handle->Flash.ChipEraseOpcode, 0),
                              VEK_TRACE_FLASH, "Failed to erase entire flash\n");
-    return status != VEK_SUCCESS ? status : _VekMoxelWaitFlashNotBusy(handle);
+    if (status == VEK_SUCCESS) status = _VekMoxelWaitFlashNotBusy(handle);
+    return status != VEK_SUCCESS ? status : CompareFlash(handle, nullptr, handle->Flash.PartSize);
 }
 
 VEK_STATUS _VekMoxelReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t* length,

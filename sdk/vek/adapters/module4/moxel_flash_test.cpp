@@ -115,6 +115,7 @@ TEST(MoxelFlash, AnImageThatDidNotArriveWholeIsReported) {
     }
     EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 2000, nullptr),
               VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_ERASE_FAILED);
 }
 
 TEST(MoxelFlash, TheWaitForThePartEndsWhenTheControllerStaysBusy) {

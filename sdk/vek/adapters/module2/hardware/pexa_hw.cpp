@@ -2,6 +2,7 @@
 
 #include "module2/hardware/pexa_eeprom.h"
 #include "module2/hardware/pexa_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
 
@@ -36,8 +37,16 @@ constexpr BIT_FIELD HASH_BIT = Bits(4, 0);
 // Of an address's last two bytes, by the multicast filter type.
 constexpr BIT_FIELD kHashBits[] = {Bits(15, 4), Bits(14, 3), Bits(13, 2), Bits(11, 0)};
 
-void update(pexa_hw* hw, uint32_t reg, BIT_FIELD field, uint32_t bits) {
-    pexa_write(hw, reg, PutBits(pexa_read(hw, reg), field, bits));
+// A register that could not be read is not written: its other bits would get lost.
+bool read_to_change(pexa_hw* hw, uint32_t reg, uint32_t* value) {
+    return _VekReadConfirmedMacRegister32(hw->adapter, reg, value) == VEK_SUCCESS &&
+           *value != UINT32_MAX;
+}
+
+bool update(pexa_hw* hw, uint32_t reg, BIT_FIELD field, uint32_t bits) {
+    uint32_t value = 0;
+    return read_to_change(hw, reg, &value) &&
+           VekWriteMacRegister32(hw->adapter, reg, PutBits(value, field, bits)) == VEK_SUCCESS;
 }
 
 void clear_other_receive_addresses(pexa_hw* hw) {
@@ -153,14 +162,14 @@ void pexa_clear_hw_cntrs(pexa_hw* hw) {
     }
 }
 
-void pexa_led_on(pexa_hw* hw) {
+bool pexa_led_on(pexa_hw* hw) {
     VekTraceEntry();
-    update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 0);
+    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 0);
 }
 
-void pexa_led_off(pexa_hw* hw) {
+bool pexa_led_off(pexa_hw* hw) {
     VekTraceEntry();
-    update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 1);
+    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 1);
 }
 
 // ---- Addresses
@@ -259,11 +268,12 @@ bool pexa_setup_fc(pexa_hw* hw) {
     VekTraceEntry();
     const bool known = hw->fc_type <= VEK_FLOW_CONTROL_BOTH;
     const bool sends_pause = (hw->fc_type & VEK_FLOW_CONTROL_TRANSMIT) != 0;
-    uint32_t control =
-        PutBits(pexa_read(hw, PEXA_CONTROL), PEXA_CONTROL_PAUSE, known ? hw->fc_type : 0);
+    uint32_t control = 0;
+    bool done = read_to_change(hw, PEXA_CONTROL, &control);
+    control = PutBits(control, PEXA_CONTROL_PAUSE, known ? hw->fc_type : 0);
     if (hw->fc_type == VEK_FLOW_CONTROL_NONE) control = PutBits(control, PEXA_CONTROL_NO_PAUSE, 1);
     if (!known) VekDebugPrint(kTrace, "%s: Flow control param set incorrectly\n", __func__);
-    pexa_write(hw, PEXA_CONTROL, control);
+    done = done && VekWriteMacRegister32(hw->adapter, PEXA_CONTROL, control) == VEK_SUCCESS;
     if (known && sends_pause && hw->fc_pause_time != 0) {
         pexa_write(hw, PEXA_PAUSE_TIME, hw->fc_pause_time);
     }
@@ -272,7 +282,7 @@ bool pexa_setup_fc(pexa_hw* hw) {
     if (hw->fc_send_xon) low_water = PutBits(low_water, PEXA_LOW_WATER_SENDS_XON, 1);
     pexa_write(hw, PEXA_LOW_WATER, sends_pause ? low_water : 0);
     pexa_write(hw, PEXA_HIGH_WATER, sends_pause ? hw->fc_high_water : 0);
-    return true;
+    return done;
 }
 
 void pexa_check_for_link(pexa_hw* hw) {
@@ -316,13 +326,11 @@ bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode) {
     VekTraceEntry();
     if (mode == pexa_lbm_none) {
         VekDebugPrint(kTrace, "%s: Removing loopback mode.\n", __func__);
-        update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 0);
-        return true;
+        return update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 0);
     }
     if (mode == pexa_lbm_mac) {
         VekDebugPrint(kTrace, "%s: Setting mac loopback mode.\n", __func__);
-        pexa_set_mac_loopback(hw);
-        return true;
+        return pexa_set_mac_loopback(hw);
     }
     if (mode == pexa_lbm_invalid) {
         VekDebugPrint(kTrace,
@@ -334,10 +342,10 @@ bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode) {
     return false;
 }
 
-void pexa_set_mac_loopback(pexa_hw* hw) {
+bool pexa_set_mac_loopback(pexa_hw* hw) {
     VekTraceEntry();
-    update(hw, PEXA_LOOPBACK_CONTROL, PEXA_LOOPBACK_IN_MAC, 1);
-    update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 1);
+    const bool prepared = update(hw, PEXA_LOOPBACK_CONTROL, PEXA_LOOPBACK_IN_MAC, 1);
+    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 1) && prepared;
 }
 
 uint16_t pexa_mdio_read(pexa_hw* hw, uint32_t reg, uint32_t phy, uint32_t device) {

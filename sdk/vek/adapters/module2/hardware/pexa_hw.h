@@ -64,8 +64,9 @@ bool pexa_adapter_stop(pexa_hw* hw);
 uint32_t pexa_global_reset(pexa_hw* hw);  // answers the control register after it
 void pexa_read_bus_status(pexa_hw* hw);
 void pexa_clear_hw_cntrs(pexa_hw* hw);  // not while the adapter is stopped
-void pexa_led_on(pexa_hw* hw);
-void pexa_led_off(pexa_hw* hw);
+// Like all that changes a part of a register, these answer false when it could not be done.
+bool pexa_led_on(pexa_hw* hw);
+bool pexa_led_off(pexa_hw* hw);
 
 // ---- Addresses
 
@@ -81,12 +82,12 @@ void pexa_clear_filter_table(pexa_hw* hw);
 
 // ---- Link and optics
 
-bool pexa_setup_fc(pexa_hw* hw);        // always true
+bool pexa_setup_fc(pexa_hw* hw);
 void pexa_check_for_link(pexa_hw* hw);  // into link_up; resets a link that is not up
 bool pexa_relink(pexa_hw* hw);
 bool pexa_check_for_bad_link(pexa_hw* hw);
-bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode);
-void pexa_set_mac_loopback(pexa_hw* hw);
+bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode);  // false for an unknown mode, too
+bool pexa_set_mac_loopback(pexa_hw* hw);
 
 // Neither reports a cycle that does not end.
 uint16_t pexa_mdio_read(pexa_hw* hw, uint32_t reg, uint32_t phy, uint32_t device);

@@ -188,6 +188,7 @@ uint16_t _VekMoxelGetEepromSectionStartOffset(VEK_ADAPTER_HANDLE handle, uint16_
 }
 
 VEK_STATUS _VekMoxelFindSettings(VEK_ADAPTER_HANDLE handle, uint32_t* start) {
+    MapOf(handle).Parsed = 0;
     const VEK_STATUS status = _VekMoxelReadEepromMap(handle);
     if (status != VEK_SUCCESS) return status;
     *start = _VekMoxelGetEepromSectionStartOffset(handle, MOXEL_SETTINGS_SECTION);

@@ -23,7 +23,8 @@ struct VEK_MOXEL_EEPROM_MAP {
 VEK_STATUS _VekMoxelReadEepromMap(VEK_ADAPTER_HANDLE handle);
 // 0 for a section that does not exist or is not known.
 uint16_t _VekMoxelGetEepromSectionStartOffset(VEK_ADAPTER_HANDLE handle, uint16_t section);
-// The start of MOXEL_SETTINGS_SECTION, for those who must not work at a wrong place.
+// The start of MOXEL_SETTINGS_SECTION, for those who must not work at a wrong place: an image that
+// was written through another port may have moved it.
 VEK_STATUS _VekMoxelFindSettings(VEK_ADAPTER_HANDLE handle, uint32_t* start);
 
 VEK_STATUS _VekMoxelGetEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);

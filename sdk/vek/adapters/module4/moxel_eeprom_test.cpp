@@ -79,6 +79,17 @@ TEST(MoxelEeprom, AnImageGetsAddressSignatureAndChecksumInItsOwnLayout) {
     }
 }
 
+TEST(MoxelEeprom, AnImageWrittenThroughOnePortMovesTheAddressForTheOther) {
+    MOXEL_BENCH bench;
+    VEK_ADAPTER_HANDLE other = bench.OpenAnother("0:3:0.1", kMoxelFlags);
+    WORDS image = MovedImage();
+    ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 128, 0, nullptr), VEK_SUCCESS);
+    const uint8_t address[] = {2, 3, 4, 5, 6, 7};
+    EXPECT_EQ(VekWriteMacAddressToEeprom(other, 0, address), VEK_SUCCESS);
+    EXPECT_EQ(Words(bench, 62, 3), (WORDS{0x0203, 0x0405, 0x0606}));
+    EXPECT_EQ(Words(bench, 43, 3), WORDS(3, 0x1111));
+}
+
 TEST(MoxelEeprom, AfterAFailureANewTryStillFindsTheAddress) {
     // Only the first steps: then word 0 leads to the new place.
     struct {
@@ -94,7 +105,6 @@ TEST(MoxelEeprom, AfterAFailureANewTryStillFindsTheAddress) {
         const FAILURE_PLAN plan = {.Event = c.event, .Stride = c.stride, .Last = c.last};
         FailEachStep(plan, [&](FAILING_STEP& step) {
             for (uint32_t i = 0; i < before.size(); ++i) bench.SetWord(i, before[i]);
-            _VekMoxelInterface(bench.Handle)->EepromMap.Parsed = 0;
             WORDS image = MovedImage();
             step.Arm();
             const VEK_STATUS status =

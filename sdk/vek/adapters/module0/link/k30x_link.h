@@ -6,8 +6,9 @@
 #include "vek/status.h"
 
 // Without `settings` the adapter's own apply; `state` may be null too. A LoopbackMode of 0 or
-// 0xFFFF comes back as 0. Does not wait for a negotiation: VEK_NO_LINK while the link is down,
-// else VEK_INVALID_HANDLE also for settings that could not be applied.
+// 0xFFFF comes back as 0. Waits for a negotiation only with WaitForLink: VEK_NO_LINK while the link
+// is down, else VEK_INVALID_HANDLE also for settings that could not be applied. A loopback that is
+// refused does not stay in the adapter's settings.
 VEK_STATUS _VekK30xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                              VEK_LINK_STATE* state);
 // On entry state->MediaType says whether the PHY of an old controller is asked for its loopback.

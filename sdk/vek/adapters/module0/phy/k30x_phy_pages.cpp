@@ -108,9 +108,11 @@ VEK_STATUS AccessM88(VEK_ADAPTER_HANDLE handle, uint32_t page, uint32_t reg, uin
     (void)VekReadPhyRegister16(handle, select, &saved);
     VEK_STATUS status =
         VekWritePhyRegister16(handle, select, GetBits(page, second ? M88_SECOND_PAGE : M88_PAGE));
-    if (status != VEK_SUCCESS) return status;
-    status = AccessPlain(handle, reg, value, read);
-    (void)VekWritePhyRegister16(handle, select, saved);
+    if (status == VEK_SUCCESS) status = AccessPlain(handle, reg, value, read);
+    // A page that stays selected would get every later access.
+    if (VekWritePhyRegister16(handle, select, saved) != VEK_SUCCESS) {
+        (void)VekWritePhyRegister16(handle, select, saved);
+    }
     return status;
 }
 

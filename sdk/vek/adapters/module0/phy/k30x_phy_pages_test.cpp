@@ -50,6 +50,14 @@ TEST(K30xPhyPages, AnM88GetsItsPageBack) {
     EXPECT_EQ(VekWritePhyRegister16Ex(bench.Handle, 3, 32, 0xEF), VEK_INVALID_PARAMETER);
     EXPECT_EQ(MdioWrites(),
               (REGISTER_WRITES{{22, 3}, {28, 0xAB}, {22, 5}, {29, 3}, {29, 0xCD}, {29, 7}}));
+
+    ASSERT_EQ(VekWritePhyRegister16(bench.Handle, 22, 0), VEK_SUCCESS);
+    const auto fail = [&](uint32_t n) { return DovraModelFailPhyCommand(bench.Device, n, true); };
+    FailEachStep({.PassedOver = {1, 4}, .Switch = fail}, [&](FAILING_STEP& step) {
+        step.Arm();
+        step.ExpectReported(VekWritePhyRegister16Ex(bench.Handle, 3, 28, 0xAB) == VEK_SUCCESS);
+        EXPECT_EQ(DovraModelPhyRegister(bench.Device, DOVRA_MODEL_PAGE_SELECTS, 22), 0);
+    });
 }
 
 TEST(K30xPhyPages, TheWakeUpWindowIsClosedAgainAndAFailureIsReported) {

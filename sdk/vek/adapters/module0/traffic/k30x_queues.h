@@ -7,6 +7,7 @@
 #include "vek/status.h"
 
 // On an adapter with several queues these allocate a missing ring, and for transmit all others too.
+// A ring that the controller does not have yet is given to it.
 VEK_STATUS _VekK30xSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekK30xSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 uint32_t _VekK30xGetCurrentTxQueue(VEK_ADAPTER_HANDLE handle);

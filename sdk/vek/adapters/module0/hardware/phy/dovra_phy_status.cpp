@@ -79,6 +79,7 @@ dovra_status on_m88_page(dovra_hw* hw, uint16_t page, Work work) {
     status = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, page);
     if (status == DOVRA_SUCCESS) status = work();
     const dovra_status restored = hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, saved);
+    if (restored != DOVRA_SUCCESS) (void)hw->phy.ops.write_reg(hw, DOVRA_M88_PAGE, saved);
     return status != DOVRA_SUCCESS ? status : restored;
 }
 

@@ -200,7 +200,14 @@ qelt_status qelt_keep_nvm(qelt_hw* hw) {
     const auto deadline = static_cast<uint32_t>(hw->nvm.semaphore_deadline);
     const auto left = static_cast<int32_t>(deadline - qelt_read_register(hw, QELT_TIMER));
     if (left >= kShortestGrantUs) return QELT_SUCCESS;
-    return left > 0 ? qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) : QELT_WRONG_STATE;
+    if (left <= 0) return QELT_WRONG_STATE;
+    qelt_release_nvm(hw);
+    uint64_t time_left = 0;
+    const qelt_status status =
+        qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);
+    if (status != QELT_SUCCESS) return status;  // no waiting: who was faster is writing
+    hw->nvm.semaphore_deadline = time_left * 1000 + qelt_read_register(hw, QELT_TIMER);
+    return QELT_SUCCESS;
 }
 
 void qelt_release_nvm(qelt_hw* hw) {

@@ -53,10 +53,11 @@ qelt_status qelt_aq_update_nvm(qelt_hw* hw, uint8_t type, uint32_t offset, uint1
 
 // ---- The lock; in blank mode there is none
 
-// Waits up to 18 s for another owner. The owner may ask again, for more time.
+// Waits up to 18 s for another owner.
 qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access);
-// For the owner of a write lock, before every step of long work: asks for more time when little is
-// left. A lock that has lapsed is not taken again, for another port may have written since.
+// For the owner of a write lock, before every step of long work: gives it back and takes it again
+// when little time is left. The work ends when that fails, or the lock has lapsed: another port may
+// have written since.
 qelt_status qelt_keep_nvm(qelt_hw* hw);
 void qelt_release_nvm(qelt_hw* hw);
 

@@ -85,11 +85,11 @@ uint8_t NextAnswer(const MACHINE_PHY_FLASH* flash) {
 void Program(MACHINE_PHY_FLASH* flash, const BYTE_LIST& received) {
     if (received.size() <= PROGRAM_HEADER) return;
     const uint32_t address = AddressIn(received);
-    const uint32_t page = address / PAGE_SIZE * PAGE_SIZE;
+    uint8_t* page = &flash->Bytes[address / PAGE_SIZE * PAGE_SIZE % flash->Bytes.size()];
     const size_t count = received.size() - PROGRAM_HEADER;
+    if (IsBuffered(flash)) std::fill_n(page, PAGE_SIZE, 0xFF);
     for (size_t i = 0; i < count; i++) {
-        uint8_t& byte = flash->Bytes[(page + (address + i) % PAGE_SIZE) % flash->Bytes.size()];
-        byte = (IsBuffered(flash) ? 0xFF : byte) & received[PROGRAM_HEADER + i];
+        page[(address + i) % PAGE_SIZE] &= received[PROGRAM_HEADER + i];
     }
     BeBusy(flash, count * flash->ByteTime);
 }

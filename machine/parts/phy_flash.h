@@ -11,7 +11,8 @@
 
 using MACHINE_PHY_FLASH_ID = std::array<uint8_t, 3>;
 constexpr MACHINE_PHY_FLASH_ID MACHINE_COMMON_PHY_FLASH = {0xC2, 0x20, 0x13};
-// It has other opcodes for status and programming, no write enable, and replaces what it programs.
+// It has other opcodes for status and programming, no write enable, and erases a page before it
+// programs any of it.
 constexpr MACHINE_PHY_FLASH_ID MACHINE_BUFFERED_PHY_FLASH = {0x1F, 0x24, 0x00};
 
 // What interface and flash are in the middle of; only phy_flash.cpp looks inside.

@@ -400,27 +400,11 @@ VEK_STATUS ReadByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value) 
     return steps.Status;
 }
 
-VEK_STATUS WriteByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    STEPS steps = {handle};
-    uint32_t size = 0;
-    steps.Call("Can't get flash size.\n", VekGetPhyFlashSize, &size);
-    if (steps.Good() && offset >= size) {
-        return Traced(VEK_INVALID_PARAMETER, "Specified offset is not in range of flash.\n");
-    }
-    steps.Call(kCantEnableWrite, BeginWriting);
-    steps.Call(kCantConfigure, _VekAquantiaChangePhyNvrConfig, 1, 0, 3);  // both above change it
-    steps.Call(kCantSetWriteOffset, _VekAquantiaSetPhyFlashOffset, offset);
-    steps.Write(NVR_DATA_LOW, value, "Can't set data to write - low word.\n");
-    steps.Write(NVR_CONTROL, ProgramCommand(handle), kByteCommandFailed);
-    steps.Call(kCantReadControl, WaitForCommand);
-    return steps.Status;
-}
-
-VEK_STATUS ReadImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t length,
+VEK_STATUS ReadBytes(VEK_ADAPTER_HANDLE handle, uint32_t start, uint8_t* buffer, uint32_t length,
                      VEK_FLASH_PROGRESS_CALLBACK progress) {
     STEPS steps = {handle};
     steps.Call(kCantConfigure, _VekAquantiaChangePhyNvrConfig, 4, 1, 3);
-    steps.Call(kCantSetWriteOffset, _VekAquantiaSetPhyFlashOffset, 0);
+    steps.Call(kCantSetWriteOffset, _VekAquantiaSetPhyFlashOffset, start);
     for (uint64_t at = 0; at < length; at += DWORD_BYTES) {
         steps.Write(NVR_CONTROL, READ_DATA, kImageCommandFailed);
         steps.Call("PHY flash read error.", WaitForData);
@@ -435,27 +419,59 @@ VEK_STATUS ReadImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t length
     return steps.Status;
 }
 
-uint32_t DwordOfImage(const uint8_t* image, uint32_t length, uint32_t at) {
+uint32_t DwordAt(const uint8_t* data, uint32_t length, uint32_t at) {
     uint32_t bytes = 0;
     for (uint32_t i = 0; i < DWORD_BYTES; i++) {
-        bytes |= uint32_t{at + i < length ? image[at + i] : ERASED} << 8 * i;
+        bytes |= uint32_t{at + i < length ? data[at + i] : ERASED} << 8 * i;
     }
     return bytes;
 }
 
-VEK_STATUS WritePage(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
-                     uint32_t start) {
+// `data` begins with this page and may end in it, or behind it.
+VEK_STATUS WritePage(VEK_ADAPTER_HANDLE handle, uint32_t start, const uint8_t* data,
+                     uint32_t length) {
     STEPS steps = {handle};
     steps.Call(kCantEnableWrite, BeginWriting);
     steps.Call(kCantConfigure, _VekAquantiaChangePhyNvrConfig, 4, 0, 3);
     steps.Call(kCantSetWriteOffset, _VekAquantiaSetPhyFlashOffset, start);
     for (uint32_t at = 0; at < PAGE_BYTES && steps.Good(); at += DWORD_BYTES) {
         const uint16_t more = at + DWORD_BYTES < PAGE_BYTES ? NVR_CONTINUE : 0;
-        steps.WriteData(DwordOfImage(image, length, start + at), kImageCommandFailed);
+        steps.WriteData(DwordAt(data, length, at), kImageCommandFailed);
         steps.Write(NVR_CONTROL, ProgramCommand(handle) | more, kImageCommandFailed);
         steps.Call(kCantReadControl, WaitForCommand);
     }
     return steps.Good() ? WaitForFlash(handle, kPageWait) : steps.Status;
+}
+
+// The buffered part erases the page around what it programs.
+VEK_STATUS WriteByteInPage(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    const uint32_t start = offset - offset % PAGE_BYTES;
+    uint8_t page[PAGE_BYTES];
+    VEK_STATUS status = ReadBytes(handle, start, page, PAGE_BYTES, nullptr);
+    if (status != VEK_SUCCESS) return status;
+    page[offset % PAGE_BYTES] = value;
+    status = WritePage(handle, start, page, PAGE_BYTES);
+    if (status == VEK_SUCCESS) return status;
+    // Half a page may have gone out. The part programs it when the next command comes.
+    (void)WaitForFlash(handle, kPageWait);
+    return WritePage(handle, start, page, PAGE_BYTES);
+}
+
+VEK_STATUS WriteByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
+    STEPS steps = {handle};
+    uint32_t size = 0;
+    steps.Call("Can't get flash size.\n", VekGetPhyFlashSize, &size);
+    if (steps.Good() && offset >= size) {
+        return Traced(VEK_INVALID_PARAMETER, "Specified offset is not in range of flash.\n");
+    }
+    if (steps.Good() && IsBuffered(handle)) return WriteByteInPage(handle, offset, value);
+    steps.Call(kCantEnableWrite, BeginWriting);
+    steps.Call(kCantConfigure, _VekAquantiaChangePhyNvrConfig, 1, 0, 3);  // both above change it
+    steps.Call(kCantSetWriteOffset, _VekAquantiaSetPhyFlashOffset, offset);
+    steps.Write(NVR_DATA_LOW, value, "Can't set data to write - low word.\n");
+    steps.Write(NVR_CONTROL, PROGRAM, kByteCommandFailed);
+    steps.Call(kCantReadControl, WaitForCommand);
+    return steps.Status;
 }
 
 VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
@@ -465,7 +481,8 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t 
         if (status != VEK_SUCCESS) return Traced(status, "Can't erase PHY flash.\n");
     }
     for (uint64_t start = 0; start < length; start += PAGE_BYTES) {
-        const VEK_STATUS status = WritePage(handle, image, length, static_cast<uint32_t>(start));
+        const VEK_STATUS status =
+            WritePage(handle, static_cast<uint32_t>(start), image + start, length - start);
         if (status != VEK_SUCCESS) return status;
         if (progress != nullptr) progress(start * 100 / length, 0);
     }
@@ -578,7 +595,7 @@ VEK_STATUS _VekAquantiaReadPhyFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buf
     _VekTraceExternalPhyEntry();
     const PHY_FLASH_LOAN loan = _VekBorrowPhyFlash(handle);
     VEK_STATUS status = Traced(loan.Status, kInterfaceTimeoutLine);
-    if (status == VEK_SUCCESS) status = ReadImage(handle, buffer, length, progress);
+    if (status == VEK_SUCCESS) status = ReadBytes(handle, 0, buffer, length, progress);
     (void)_VekReturnPhyFlash(handle, loan);
     return status;
 }
@@ -597,8 +614,11 @@ VEK_STATUS _VekAquantiaWritePhyFlashImage(VEK_ADAPTER_HANDLE handle, const uint8
 
 VEK_STATUS _VekAquantiaErasePhyFlash(VEK_ADAPTER_HANDLE handle) {
     _VekTraceExternalPhyEntry();
+    uint32_t size = 0;
+    VEK_STATUS status = VekGetPhyFlashSize(handle, &size);  // the parts are erased differently
+    if (status != VEK_SUCCESS) return status;
     const PHY_FLASH_LOAN loan = _VekBorrowPhyFlash(handle);
-    VEK_STATUS status = Traced(loan.Status, kInterfaceTimeout);
+    status = Traced(loan.Status, kInterfaceTimeout);
     if (status == VEK_SUCCESS) status = _VekAquantiaErasePhyFlashWithoutPreparing(handle);
     (void)_VekAquantiaEnablePhyFlashWrite(handle, false);
     (void)_VekReturnPhyFlash(handle, loan);

@@ -32,7 +32,6 @@ VEK_STATUS _VekAquantiaReadPhyFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buf
 VEK_STATUS _VekAquantiaWritePhyFlashImage(VEK_ADAPTER_HANDLE handle, const uint8_t* image,
                                           uint32_t length, uint8_t erase_first,
                                           VEK_FLASH_PROGRESS_CALLBACK progress);
-// An undetected flash gets the commands of the common parts.
 VEK_STATUS _VekAquantiaErasePhyFlash(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS _VekAquantiaGetExternalPhyFirmwareVersion(VEK_ADAPTER_HANDLE handle, uint16_t* version);

@@ -112,6 +112,8 @@ TEST(AquantiaFlash, WordsAreStoredWithTheirHighByteFirst) {
     for (const MACHINE_PHY_FLASH_ID& part : kParts) {
         SCOPED_TRACE(testing::PrintToString(part));
         BENCH bench(part);
+        std::ranges::fill(bench.Flash.Bytes, 0);
+        ASSERT_EQ(VekErasePhyFlash(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(VekWritePhyFlash32(bench.Handle, 0x1'FFFE, 0x1234'5678), VEK_SUCCESS);
         const auto at = bench.Flash.Bytes.begin() + 0x1'FFFD;
         EXPECT_EQ(BYTES(at, at + 6), (BYTES{0xFF, 0x12, 0x34, 0x56, 0x78, 0xFF}));
@@ -187,6 +189,23 @@ TEST(AquantiaFlash, EveryFaultOfTheHardwareHasItsStatus) {
     BENCH bench;
     bench.StickControl(0x8000);
     EXPECT_EQ(bench.Detect(), VEK_NO_FLASH);
+}
+
+TEST(AquantiaFlash, AByteLeavesItsPageAloneWhicheverAccessFails) {
+    BENCH bench(MACHINE_BUFFERED_PHY_FLASH);
+    ASSERT_EQ(bench.Detect(), VEK_SUCCESS);
+    const BYTES before = Pattern(0x300);
+    const auto fail = [&](uint32_t n) { return LorvexModelFailMdioCycle(bench.Device, n); };
+    FailEachStep({.Stride = 13, .StrideFrom = 30, .Switch = fail}, [&](FAILING_STEP& step) {
+        std::ranges::copy(before, bench.Flash.Bytes.begin());
+        step.Arm();
+        const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0x1FE, 0x5A);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        BYTES expected = before;
+        if (status == VEK_SUCCESS || bench.Flash.Bytes[0x1FE] == 0x5A) expected[0x1FE] = 0x5A;
+        EXPECT_EQ(bench.Stored(0x300), expected);
+        EXPECT_EQ(bench.Handle->PhyFlash.Owned, 0);
+    });
 }
 
 // The polls of a busy bit ask again, and the image write does not report its clean-up.

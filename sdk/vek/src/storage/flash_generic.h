@@ -231,7 +231,8 @@ VEK_STATUS _VekGenericWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_
                                          uint32_t length, uint32_t offset, uint32_t options,
                                          VEK_FLASH_PROGRESS_CALLBACK progress);
 
-// Writes a combined image module by module, after mending its manageability checksums in place.
+// Writes the modules that a combined image has, one by one, after mending its manageability
+// checksums in place.
 VEK_STATUS VekGenericWriteSharedFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                            uint32_t length, VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekGenericWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,

@@ -112,6 +112,7 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* imag
     uint32_t size = 0;
     const VEK_STATUS status =
         VekGetModuleFromComboImage(handle, module, image, length, &data, &size);
+    if (status == VEK_FLASH_REGION_EMPTY) return VEK_SUCCESS;
     if (status != VEK_SUCCESS) return status;
     if (module == VEK_FLASH_MODULE_SHADOW_RAM) {
         const uint8_t overwrite_mac = (options & VEK_FLASH_OVERWRITE_MAC) != 0;

@@ -39,6 +39,7 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     // What the first hook of the flash's serial lines has taken, for the second to give back.
     bool FlashOwnedForLines;
     bool FlashLinesRequested;
+    uint32_t ImageUpdates;  // begun and not ended, one inside the other
 };
 
 // The caller has validated the handle. Null after an opening that failed early.

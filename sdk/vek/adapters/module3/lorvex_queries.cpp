@@ -6,6 +6,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
+#include "registers/confirmed_read.h"
 
 namespace {
 
@@ -236,7 +237,7 @@ VEK_STATUS _VekLorvexGetFirmwareStatus(VEK_ADAPTER_HANDLE handle, uint32_t* corr
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     if (corrupted != nullptr) {
         uint32_t firmware = 0;
-        status = VekReadMacRegister32(handle, FirmwareStatusRegister(handle), &firmware);
+        status = _VekReadConfirmedMacRegister32(handle, FirmwareStatusRegister(handle), &firmware);
         *corrupted = (firmware & FIRMWARE_VALID) == 0;
         VekDebugPrint(VEK_TRACE_FLASH,
                       *corrupted != 0 ? "Firmware is corrupted!.\n" : "Firmware is valid.\n");

@@ -234,10 +234,9 @@ VEK_STATUS StartNewFirmware(VEK_ADAPTER_HANDLE handle) {
 
 }  // namespace
 
-void _VekLorvexRefillFlashSlots(VEK_ADAPTER_HANDLE handle) {
+void _VekLorvexRefillFlashSlots(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     VEK_ADAPTER_FUNCTION_TABLE* table = &handle->Table;
     const VEK_MAC_TYPE type = handle->MacType;
-    const uint32_t mode = _VekLorvexGetFlashAccessMode(handle);
 
     table->ReadFlash32 = _VekLorvexHostIfReadFlash32;
     table->ReadFlash16 = _VekLorvexHostIfReadFlash16;

@@ -6,8 +6,9 @@
 
 #include "vek/flash.h"
 
-// Puts these operations, and the V345's for modules and images, into the function table.
-void _VekLorvexRefillFlashSlots(VEK_ADAPTER_HANDLE handle);
+// Puts these operations, and the V345's for modules and images, into the function table, as far as
+// they suit the access mode.
+void _VekLorvexRefillFlashSlots(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 
 // Applies the part that the firmware names; without an answer a protected one of size 0.
 VEK_STATUS _VekLorvexHostIfGetFlashId(VEK_ADAPTER_HANDLE handle);

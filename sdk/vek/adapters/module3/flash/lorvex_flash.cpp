@@ -12,6 +12,7 @@
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/v344/lorvex_V344_semaphore.h"
 #include "module3/lorvex_adapter.h"
+#include "registers/confirmed_read.h"
 #include "storage/flash_generic.h"
 #include "storage/flash_transfer.h"
 #include "vek/registers.h"
@@ -86,6 +87,11 @@ VEK_STATUS ReadLive(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
     return status == VEK_SUCCESS && *value == UINT32_MAX ? VEK_REGISTERS_UNREACHABLE : status;
 }
 
+bool ReadConfirmed(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
+    return _VekReadConfirmedMacRegister32(handle, reg, value) == VEK_SUCCESS &&
+           *value != UINT32_MAX;
+}
+
 VEK_STATUS UpdateField(VEK_ADAPTER_HANDLE handle, uint32_t reg, BIT_FIELD field, uint32_t bits) {
     uint32_t value = 0;
     const VEK_STATUS status = ReadLive(handle, reg, &value);
@@ -147,19 +153,10 @@ void UnmapWindow(VEK_FLASH_INFO* flash) {
     flash->FlashWindow = nullptr;
 }
 
-bool IsSetUp(VEK_ADAPTER_HANDLE handle) {
-    if (handle->Flash.FlashWindow != nullptr) return true;
-    return handle->MacType >= VEK_MAC_V345 &&
-           _VekLorvexGetFlashAccessMode(handle) != LORVEX_FLASH_ABSENT &&
-           handle->Flash.FlashSize != 0;
-}
-
-void IdentifyPart(VEK_ADAPTER_HANDLE handle) {
+void IdentifyPart(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     VEK_FLASH_INFO& flash = handle->Flash;
     MapWindow(&flash, kIdentificationWindow);
-    if (handle->MacType == VEK_MAC_V345EM_A ||
-        (handle->MacType >= VEK_MAC_V345 &&
-         _VekLorvexGetFlashAccessMode(handle) == LORVEX_FLASH_BY_FIRMWARE)) {
+    if (handle->MacType == VEK_MAC_V345EM_A || mode == LORVEX_FLASH_BY_FIRMWARE) {
         (void)_VekLorvexHostIfGetFlashId(handle);
     } else {
         (void)_VekSerialFlashDetect(handle);
@@ -212,14 +209,14 @@ void PutPhyBit(lorvex_hw* hw, uint32_t reg, uint16_t bit) {
 
 uint32_t _VekLorvexGetFlashAccessMode(VEK_ADAPTER_HANDLE handle) {
     const lorvex_mac_regs& registers = Registers(handle);
-    if ((_VekReadMacRegister32Value(handle, registers.eec) & LORVEX_EEC_PRESENT) == 0) {
-        return LORVEX_FLASH_ABSENT;
-    }
-    if ((_VekReadMacRegister32Value(handle, registers.flash_access) & FLA_LOCKED) != 0) {
-        return LORVEX_FLASH_BY_FIRMWARE;
-    }
+    uint32_t control = 0;
+    if (!ReadConfirmed(handle, registers.eec, &control)) return LORVEX_FLASH_MODE_UNKNOWN;
+    if ((control & LORVEX_EEC_PRESENT) == 0) return LORVEX_FLASH_ABSENT;
+    uint32_t access = 0;
+    if (!ReadConfirmed(handle, registers.flash_access, &access)) return LORVEX_FLASH_MODE_UNKNOWN;
+    if ((access & FLA_LOCKED) != 0) return LORVEX_FLASH_BY_FIRMWARE;
     uint32_t corrupt = 1;
-    (void)VekGetFirmwareStatus(handle, &corrupt);
+    if (VekGetFirmwareStatus(handle, &corrupt) != VEK_SUCCESS) return LORVEX_FLASH_MODE_UNKNOWN;
     return corrupt == 0 ? LORVEX_FLASH_DIRECT : LORVEX_FLASH_FIRMWARE_CORRUPT;
 }
 
@@ -245,13 +242,17 @@ VEK_STATUS _VekLorvexSetupFlash(VEK_ADAPTER_HANDLE handle) {
         flash.FlashId = flash.PartId = NO_FLASH_ID;
         return VEK_NO_FLASH;
     }
-    if (IsSetUp(handle)) return VEK_SUCCESS;
+    if (flash.FlashWindow != nullptr) return VEK_SUCCESS;
+    const bool has_modes = handle->MacType >= VEK_MAC_V345;
+    const uint32_t mode = has_modes ? _VekLorvexGetFlashAccessMode(handle) : LORVEX_FLASH_DIRECT;
+    if (mode == LORVEX_FLASH_MODE_UNKNOWN) return VEK_REGISTERS_UNREACHABLE;
+    if (has_modes && mode != LORVEX_FLASH_ABSENT && flash.FlashSize != 0) return VEK_SUCCESS;
     VekDebugPrint(TRACE_SETUP, "Flash Address: %08X'%08X\n",
                   static_cast<uint32_t>(flash.FlashBarAddress >> 32),
                   static_cast<uint32_t>(flash.FlashBarAddress));
     if (flash.FlashBarAddress == 0) return VEK_NO_FLASH;
 
-    IdentifyPart(handle);
+    IdentifyPart(handle, mode);
     uint32_t size = flash.FlashDeviceSize;
     const uint32_t configured = ConfiguredWindowSize(handle);
     if (size > configured) {
@@ -264,9 +265,8 @@ VEK_STATUS _VekLorvexSetupFlash(VEK_ADAPTER_HANDLE handle) {
     MapWindow(&flash, size);
     flash.ExpansionRomEnabled = 0;
 
-    if (handle->MacType >= VEK_MAC_V345 &&
-        _VekLorvexGetFlashAccessMode(handle) != LORVEX_FLASH_FIRMWARE_CORRUPT) {
-        _VekLorvexRefillFlashSlots(handle);
+    if (has_modes && mode != LORVEX_FLASH_FIRMWARE_CORRUPT) {
+        _VekLorvexRefillFlashSlots(handle, mode);
         UnmapWindow(&flash);
         flash.FlashSize = flash.FlashDeviceSize;
     }
@@ -275,6 +275,8 @@ VEK_STATUS _VekLorvexSetupFlash(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexSetFlashOpcodes(VEK_ADAPTER_HANDLE handle) {
     const VEK_FLASH_INFO& flash = handle->Flash;
+    // The ports share the register, and the other one may know the part.
+    if (flash.FlashDeviceSize == 0) return VEK_SUCCESS;
     const uint32_t partial_erase =
         handle->MacType > VEK_MAC_V129 ? flash.SmallSectorEraseOpcode : flash.BlockEraseOpcode;
     const uint32_t opcodes = PutBits(partial_erase, FLOP_ERASE_PART, flash.ChipEraseOpcode);
@@ -384,6 +386,11 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle) {
 
 // The register also holds everybody's resources, and merely reading it takes its lock.
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
+    uint32_t& updates = _VekLorvexInterface(handle)->ImageUpdates;
+    if (updates != 0) {
+        updates++;
+        return VEK_SUCCESS;
+    }
     lorvex_hw* hw = _VekLorvexHw(handle);
     if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return VEK_TIMEOUT;
     const uint32_t reg = hw->mac_regs->firmware_sync;
@@ -395,10 +402,15 @@ VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
                      : VekWriteMacRegister32(handle, reg, PutBits(value, SYNC_IMAGE_UPDATE, 1));
     }
     lorvex_release_swfw_sync_semaphore(hw);
-    return status;
+    if (status == VEK_SUCCESS) updates = 1;
+    if (status != VEK_OTHER_UPDATE_IN_PROGRESS) return status;
+    return VekTraceFailure(
+        status, VEK_TRACE_FLASH,
+        "Another image update in progress, wait until it's finished and retry\n");
 }
 
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
+    if (--_VekLorvexInterface(handle)->ImageUpdates != 0) return VEK_SUCCESS;
     lorvex_hw* hw = _VekLorvexHw(handle);
     (void)lorvex_get_swfw_sync_semaphore(hw);  // the bit has to go even without the lock
     const VEK_STATUS status = GiveBitBack(handle, hw->mac_regs->firmware_sync, SYNC_IMAGE_UPDATE);

@@ -10,6 +10,7 @@
 constexpr uint32_t LORVEX_FLASH_BY_FIRMWARE = 0;
 constexpr uint32_t LORVEX_FLASH_DIRECT = 1;
 constexpr uint32_t LORVEX_FLASH_ABSENT = 2;
+constexpr uint32_t LORVEX_FLASH_MODE_UNKNOWN = 3;  // its registers cannot be read
 constexpr uint32_t LORVEX_FLASH_FIRMWARE_CORRUPT = 4;
 
 uint32_t _VekLorvexGetFlashAccessMode(VEK_ADAPTER_HANDLE handle);
@@ -20,7 +21,7 @@ void _VekLorvexInitSerialFlashAccess(VEK_ADAPTER_HANDLE handle);
 // Identifies the part and maps its window, unless that has been done. From the V345 on the
 // firmware's commands take the window's place.
 VEK_STATUS _VekLorvexSetupFlash(VEK_ADAPTER_HANDLE handle);
-// Tells the erase engine the part's opcodes.
+// Tells the erase engine the opcodes of an identified part.
 VEK_STATUS _VekLorvexSetFlashOpcodes(VEK_ADAPTER_HANDLE handle);
 
 // These four run the set-up. `physical_address` may be null.
@@ -45,10 +46,19 @@ VEK_STATUS _VekLorvexReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexSerialFlashBeginAccess(VEK_ADAPTER_HANDLE handle);
 void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle);
 
-// Tells other programs that the free area is being written. VEK_OTHER_UPDATE_IN_PROGRESS: one of
-// them has said so, and nothing is to be ended.
+// Tells other programs, and the other port, that the free area is being written.
+// VEK_OTHER_UPDATE_IN_PROGRESS: one of them has said so, and nothing is to be ended.
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle);
+
+// Runs `work` between the two. One may run inside the other.
+template <typename Work>
+VEK_STATUS WithImageUpdate(VEK_ADAPTER_HANDLE handle, Work work) {
+    const VEK_STATUS refused = _VekLorvexBeginImageUpdate(handle);
+    if (refused != VEK_SUCCESS) return refused;
+    const VEK_STATUS status = work();
+    return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
+}
 
 // ---- Writing and erasing
 

@@ -80,7 +80,7 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t le
     return TraceProblem(status, VEK_FLASH_MODULE_SHADOW_RAM);
 }
 
-VEK_STATUS PersonaliseBank(VEK_ADAPTER_HANDLE handle, uint16_t* words, uint32_t count) {
+VEK_STATUS PersonaliseWords(VEK_ADAPTER_HANDLE handle, uint16_t* words, uint32_t count) {
     // With a blank flash no firmware answers, and there is nothing to keep.
     const VEK_STATUS status = _VekLorvexKeepPortEepromWords(handle, words, count);
     if (status != VEK_SUCCESS && _VekLorvexGetFlashAccessMode(handle) != LORVEX_FLASH_ABSENT) {
@@ -114,24 +114,28 @@ VEK_STATUS _VekV345WriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, ui
 VEK_STATUS _VekV344WriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                            uint32_t length, uint32_t options,
                                            VEK_FLASH_PROGRESS_CALLBACK progress) {
-    uint32_t offset = 0;
-    if (_VekLorvexReadFlashModuleOffset(handle, VEK_FLASH_MODULE_FIRMWARE, &offset) ==
-        VEK_SHADOW_RAM_POINTERS_CORRUPT) {
-        // That writer begins with the shadow RAM, and so takes the image's pointers.
-        return VekGenericWriteSharedFlashImageEx(handle, image, length, options, progress);
-    }
-    VEK_STATUS status =
-        _VekV344WriteProtectedFlashImageEx(handle, image, length, options, progress);
-    if (status == VEK_SUCCESS) status = WriteShadowRam(handle, image, length, options);
-    return Returned(status);
+    // Images from both ports at once would leave a mixture.
+    return Returned(WithImageUpdate(handle, [&] {
+        uint32_t offset = 0;
+        if (_VekLorvexReadFlashModuleOffset(handle, VEK_FLASH_MODULE_FIRMWARE, &offset) ==
+            VEK_SHADOW_RAM_POINTERS_CORRUPT) {
+            // That writer begins with the shadow RAM, and so takes the image's pointers.
+            return VekGenericWriteSharedFlashImageEx(handle, image, length, options, progress);
+        }
+        VEK_STATUS status =
+            _VekV344WriteProtectedFlashImageEx(handle, image, length, options, progress);
+        if (status == VEK_SUCCESS) status = WriteShadowRam(handle, image, length, options);
+        return status;
+    }));
 }
 
 VEK_STATUS _VekV345WriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                            uint32_t length, uint32_t options,
                                            VEK_FLASH_PROGRESS_CALLBACK progress) {
+    const uint32_t mode = _VekLorvexGetFlashAccessMode(handle);
+    if (mode == LORVEX_FLASH_MODE_UNKNOWN) return Returned(VEK_REGISTERS_UNREACHABLE);
     VEK_STATUS status = VEK_SUCCESS;
-    if (_VekLorvexGetFlashAccessMode(handle) == LORVEX_FLASH_BY_FIRMWARE &&
-        (options & LORVEX_FLASH_SKIP_VALIDATION) == 0) {
+    if (mode == LORVEX_FLASH_BY_FIRMWARE && (options & LORVEX_FLASH_SKIP_VALIDATION) == 0) {
         status = VekValidateImageForUpdate(handle, LORVEX_CHECK_ALL, image, length);
     }
     if (status == VEK_SUCCESS) {
@@ -147,9 +151,12 @@ VEK_STATUS _VekV345PrepareImageShadowRam(VEK_ADAPTER_HANDLE handle, uint8_t* ima
     uint32_t size = 0;
     const VEK_STATUS found = _VekV345GetModuleFromComboImage(handle, VEK_FLASH_MODULE_SHADOW_RAM,
                                                              image, length, &bank, &size);
-    if (found != VEK_SUCCESS) return found;
+    return found != VEK_SUCCESS ? found : _VekV345PersonaliseBank(handle, bank, size);
+}
+
+VEK_STATUS _VekV345PersonaliseBank(VEK_ADAPTER_HANDLE handle, uint8_t* bank, uint32_t size) {
     return WithCopyOfWords(bank, size, [&](uint16_t* words, uint32_t count) {
-        const VEK_STATUS status = PersonaliseBank(handle, words, count);
+        const VEK_STATUS status = PersonaliseWords(handle, words, count);
         if (status == VEK_SUCCESS) std::memcpy(bank, words, size);
         return status;
     });

@@ -25,10 +25,13 @@ VEK_STATUS _VekV345WriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* i
                                            uint32_t length, uint32_t options,
                                            VEK_FLASH_PROGRESS_CALLBACK progress);
 
+// Puts the adapter's addresses, and the checksum, into a shadow RAM that is to replace its own.
+// After a failure the bank is as before.
+VEK_STATUS _VekV345PersonaliseBank(VEK_ADAPTER_HANDLE handle, uint8_t* bank, uint32_t size);
+
 // ---- A V345 whose flash is not locked takes the image byte for byte.
 
-// Puts the adapter's addresses and the checksum into the image's bank; after a failure the image is
-// as before. The other two begin with it.
+// The same for the image's bank. The other two begin with it.
 VEK_STATUS _VekV345PrepareImageShadowRam(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                          uint32_t length);
 VEK_STATUS _VekV345WriteDirectFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,

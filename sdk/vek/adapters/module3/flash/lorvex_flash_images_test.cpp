@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <cstring>
 #include <random>
+#include <utility>
 
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
+#include "module3/flash/lorvex_image_validation.h"
 #include "module3/flash/lorvex_storage_fixture.h"
+#include "module3/lorvex_register_access.h"
 #include "storage/image_helpers.h"
 #include "testing/log_fixture.h"
 #include "testing/progress_fixture.h"
@@ -189,6 +192,23 @@ TEST(LorvexFlashImages, AV344TakesAnImageAlsoWhenItsPointersAreLost) {
     }
 }
 
+TEST(LorvexFlashImages, AV344TakesAnImageWithoutTheModulesThatItLacksItself) {
+    for (const bool lost : {false, true}) {
+        SCOPED_TRACE(lost);
+        LORVEX_STORAGE_BENCH bench(kLorvexV344);
+        BYTE_LIST image = NewImage(bench, {15});
+        for (const uint32_t word : {4, 5}) {
+            PutWord(&image, word, 0xFFFF);
+            bench.SetWords(word, {0xFFFF});
+        }
+        if (lost) bench.SetWords(15, {0xFFFF});
+        EXPECT_EQ(Write(bench, image), VEK_SUCCESS);
+        EXPECT_TRUE(IsNew(bench, 15));
+        EXPECT_EQ(bench.Words(4, 2), (WORD_LIST{0xFFFF, 0xFFFF}));
+        EXPECT_TRUE(bench.IsSealed());
+    }
+}
+
 TEST(LorvexFlashImages, AnImageForAnotherAdapterChangesNothing) {
     LORVEX_STORAGE_BENCH bench(kLorvexV345);
     const BYTE_LIST before = bench.Flash();
@@ -228,6 +248,28 @@ TEST(LorvexFlashImages, AnImageForAnotherAdapterChangesNothing) {
     EXPECT_EQ(Write(bench, image, LORVEX_FLASH_SKIP_VALIDATION), VEK_SUCCESS);
     EXPECT_EQ(VekValidateImageForUpdate(bench.Handle, ~0u, BYTE_LIST(before).data(), before.size()),
               VEK_SUCCESS);
+}
+
+// A lost request to the driver reads 0.
+TEST(LorvexFlashImages, AnOlderImageIsRefusedWhicheverReadingIsLost) {
+    static uint32_t readings_to_loss;
+    LORVEX_STORAGE_BENCH bench(kLorvexV345);
+    BYTE_LIST image = bench.Flash();
+    image[bench.Place(58) + 0x28]--;
+    bench.Handle->Table.ReadMacRegister32 = [](VEK_ADAPTER_HANDLE handle, uint32_t reg,
+                                               uint32_t* value) {
+        const VEK_STATUS status = _VekLorvexReadMacRegister32(handle, reg, value);
+        if (reg == 0x1580C && readings_to_loss != 0 && --readings_to_loss == 0) *value = 0;
+        return status;
+    };
+    const auto lose = [](uint32_t n) { return std::exchange(readings_to_loss, n) == 0; };
+    FailEachStep({.Switch = lose}, [&](FAILING_STEP& step) {
+        step.Arm();
+        EXPECT_NE(VekValidateImageForUpdate(bench.Handle, LORVEX_CHECK_SECURITY_REVISION,
+                                            image.data(), image.size()),
+                  VEK_SUCCESS);
+        step.Disarm();
+    });
 }
 
 TEST(LorvexFlashImages, WhicheverCommandFailsTheImageIsWholeOrTheFailureReported) {

@@ -148,7 +148,12 @@ VEK_STATUS Locate(const LAYOUT& layout, SPAN image, uint32_t module, uint32_t si
 VEK_STATUS LocateOfV344(VEK_ADAPTER_HANDLE handle, SPAN image, uint32_t module, SPAN* found) {
     uint32_t size = 0;
     const VEK_STATUS status = VekGetFlashModuleSize(handle, module, &size);
-    return status != VEK_SUCCESS ? status : Locate(kV344, image, module, size, found);
+    SPAN in_image;
+    const VEK_STATUS located = Locate(kV344, image, module, size, &in_image);
+    // Without an option ROM on the adapter there is no size, and an image without one needs none.
+    if (status != VEK_SUCCESS && located != VEK_FLASH_REGION_EMPTY) return status;
+    if (located == VEK_SUCCESS) *found = in_image;
+    return located;
 }
 
 VEK_STATUS LocateOfV345(VEK_ADAPTER_HANDLE handle, SPAN image, uint32_t module, SPAN* found) {

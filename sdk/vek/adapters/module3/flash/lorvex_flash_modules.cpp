@@ -6,6 +6,7 @@
 #include "module3/eeprom/lorvex_eeprom_records.h"
 #include "module3/flash/lorvex_firmware_flash.h"
 #include "module3/flash/lorvex_flash.h"
+#include "module3/flash/lorvex_flash_images.h"
 #include "module3/flash/lorvex_flash_layout.h"
 #include "module3/lorvex_adapter.h"
 #include "storage/flash_generic.h"
@@ -98,14 +99,19 @@ VEK_STATUS UpdateModule(const GENERATION& generation, VEK_ADAPTER_HANDLE handle,
         return VekTraceFailure(generation.WriteModule(handle, module, bytes, &count),
                                VEK_TRACE_FLASH, "Error writing module %d.\n", module);
     };
-    if (offset == 0) return write(data, length);
+    const bool is_shadow_ram = module == VEK_FLASH_MODULE_SHADOW_RAM;
+    if (offset == 0 && !is_shadow_ram) return write(data, length);
     return WithScratch<uint8_t>(size, [&](uint8_t* copy) {
-        const VEK_STATUS read = generation.ReadModule(handle, module, 0, copy, size);
-        if (read != VEK_SUCCESS) {
-            return VekTraceFailure(read, VEK_TRACE_FLASH, "Error reading module %d.\n", module);
+        if (length < size) {
+            const VEK_STATUS read = generation.ReadModule(handle, module, 0, copy, size);
+            if (read != VEK_SUCCESS) {
+                return VekTraceFailure(read, VEK_TRACE_FLASH, "Error reading module %d.\n", module);
+            }
         }
         std::memcpy(copy + offset, data, length);
-        return write(copy, size);
+        const VEK_STATUS kept =
+            is_shadow_ram ? _VekV345PersonaliseBank(handle, copy, size) : VEK_SUCCESS;
+        return kept != VEK_SUCCESS ? kept : write(copy, size);
     });
 }
 
@@ -158,8 +164,8 @@ uint32_t ActiveBankOfV344(VEK_ADAPTER_HANDLE handle) {
     return offset;
 }
 
-VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
-                             uint32_t length) {
+VEK_STATUS ReplaceModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
+                               uint32_t length) {
     const bool in_place = module == VEK_FLASH_MODULE_OPTION_ROM || module == LORVEX_MODULE_PHY;
     const uint32_t target = in_place ? module : LORVEX_MODULE_FREE_AREA;
     uint32_t offset = 0;
@@ -167,36 +173,38 @@ VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const u
     if (status != VEK_SUCCESS) return status;
     VekDebugPrint(VEK_TRACE_FLASH, "Writing new image to free area\n");
     status = VekWriteFlashRegion(handle, data, length, offset, nullptr);
-    if (status != VEK_SUCCESS || module == VEK_FLASH_MODULE_SHADOW_RAM ||
-        module == VEK_FLASH_MODULE_OPTION_ROM) {
-        return status;
-    }
+    if (status != VEK_SUCCESS || module == VEK_FLASH_MODULE_OPTION_ROM) return status;
     status = ExchangePointers(handle, module, target);
     if (status != VEK_SUCCESS) return status;
     const uint32_t old_bank = ActiveBankOfV344(handle);
     status = VekUpdateAllEepromChecksums(handle);
-    if (status != VEK_SUCCESS) {
-        // While the flash has the old pointers, the next update would erase the module in use. The
-        // first silicon commits twice, and so may have the new ones.
-        if (ActiveBankOfV344(handle) == old_bank) (void)ExchangePointers(handle, module, target);
-        return status;
+    // While the flash has the old pointers, the next update would erase the module in use. The
+    // first silicon commits twice, and so may have the new ones.
+    if (status != VEK_SUCCESS && ActiveBankOfV344(handle) == old_bank) {
+        (void)ExchangePointers(handle, module, target);
     }
-    return module == LORVEX_MODULE_PHY ? VekResetExternalPhyLink(handle) : VEK_SUCCESS;
+    return status;
+}
+
+VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
+                             uint32_t length) {
+    const VEK_STATUS status =
+        WithImageUpdate(handle, [&] { return ReplaceModuleOfV344(handle, module, data, length); });
+    if (status != VEK_SUCCESS || module != LORVEX_MODULE_PHY) return status;
+    return VekResetExternalPhyLink(handle);
 }
 
 // ---- V345
 
-VEK_STATUS WriteFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset, const uint8_t* data,
-                         uint32_t length) {
+// An update that has just ended may have moved the free area.
+VEK_STATUS WriteFreeArea(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t length) {
     VekDebugPrint(VEK_TRACE_FLASH, "Writing new image to free area\n");
-    VEK_STATUS status = _VekLorvexBeginImageUpdate(handle);
-    if (status == VEK_OTHER_UPDATE_IN_PROGRESS) {
-        VekDebugPrint(VEK_TRACE_FLASH,
-                      "Another image update in progress, wait until it's finished and retry\n");
-    }
-    if (status != VEK_SUCCESS) return status;
-    status = VekWriteFlashRegion(handle, data, length, offset, nullptr);
-    return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
+    return WithImageUpdate(handle, [&] {
+        uint32_t offset = 0;
+        const VEK_STATUS status = FindRoom(kV345, handle, LORVEX_MODULE_FREE_AREA, length, &offset);
+        if (status != VEK_SUCCESS) return status;
+        return VekWriteFlashRegion(handle, data, length, offset, nullptr);
+    });
 }
 
 // The word counts in the checksum, whose update also commits it.
@@ -209,19 +217,15 @@ VEK_STATUS RecordPhyVersion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint
 
 VEK_STATUS WriteModuleOfV345(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
                              uint32_t length) {
-    uint32_t offset = 0;
-    VEK_STATUS status = FindRoom(kV345, handle, LORVEX_MODULE_FREE_AREA, length, &offset);
-    if (status != VEK_SUCCESS) return status;
-
     VekDebugPrint(VEK_TRACE_FLASH, "Upgrading NVM module - redirecting writes to 1st free area\n");
     VekDebugPrint(VEK_TRACE_FLASH, "Storing current MAC address.\n");
     uint8_t address[2 * LORVEX_ADDRESS_WORDS] = {};
-    status = VekReadMacAddressFromNvm(handle, LORVEX_ADDRESS_KIND_LAN, address);
+    VEK_STATUS status = VekReadMacAddressFromNvm(handle, LORVEX_ADDRESS_KIND_LAN, address);
     if (status != VEK_SUCCESS) {
         return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Cannot read MAC address!\n");
     }
 
-    status = WriteFreeArea(handle, offset, data, length);
+    status = WriteFreeArea(handle, data, length);
     if (status == VEK_SUCCESS) status = _VekLorvexHostIfApplyModule(handle, module);
     if (status != VEK_SUCCESS) return status;
 
@@ -247,6 +251,8 @@ VEK_STATUS _VekV345ReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, u
 
 VEK_STATUS _VekV344UpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                      uint8_t* data, uint32_t length) {
+    // Nothing would take a shadow RAM over from the free area.
+    if (module == VEK_FLASH_MODULE_SHADOW_RAM) return Returned(VEK_NOT_IMPLEMENTED);
     return Returned(UpdateModule(kV344, handle, module, offset, data, length));
 }
 

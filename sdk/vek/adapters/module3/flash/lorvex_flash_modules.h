@@ -11,7 +11,9 @@ VEK_STATUS _VekV344ReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, u
 VEK_STATUS _VekV345ReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                    uint8_t* buffer, uint32_t length);
 
-// At offset 0 the data are the whole new module, however short; elsewhere the rest of it stays.
+// At offset 0 the data are the whole new module, however short; elsewhere the rest of it stays. Of
+// the shadow RAM the rest and the addresses of both ports always stay; a V344 does not take one.
+// VEK_OTHER_UPDATE_IN_PROGRESS: another program, or the other port, is at it.
 VEK_STATUS _VekV344UpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                      uint8_t* data, uint32_t length);
 VEK_STATUS _VekV345UpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,

@@ -175,6 +175,24 @@ TEST(LorvexFlashModules, AV344CommitsOnlyAWholeExchangeWhicheverStepFails) {
     }
 }
 
+// The other port's attempt comes before the last step of this one's update.
+TEST(LorvexFlashModules, AV344TakesOneUpdateAtATime) {
+    static VEK_ADAPTER_HANDLE other;
+    static VEK_STATUS others;
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+    bench.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+        BYTE_LIST firmware = NewFirmware(0x200);
+        others = VekUpdateFlashModule(other, 15, firmware.data(), firmware.size());
+        return other->Table.UpdateEepromChecksum(handle);
+    };
+    const BYTE_LIST firmware = NewFirmware(0x100);
+    EXPECT_EQ(Update(bench, 15, firmware), VEK_SUCCESS);
+    EXPECT_EQ(others, VEK_OTHER_UPDATE_IN_PROGRESS);
+    EXPECT_EQ(bench.Module(15, 0x100), firmware);
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
 TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {
     const struct {
         const char* What;
@@ -241,15 +259,23 @@ TEST(LorvexFlashModules, APatchOfThePhysModuleKeepsTheRestAndRestartsThePhy) {
     EXPECT_EQ(bench.Word(0x19), 0x1234);
 }
 
-TEST(LorvexFlashModules, ANewShadowRamGetsThePortsAddressBack) {
-    LORVEX_STORAGE_BENCH bench(kLorvexV345);
-    const WORD_LIST before = bench.Words();
-    BYTE_LIST bank = bench.Flash(0, 0x4000);
-    bank[2 * (before[9] + 1)] = bank[2 * 0x30] = 0x66;
-    EXPECT_EQ(Update(bench, 0, bank), VEK_SUCCESS);
-    EXPECT_EQ(bench.Word(0x30), 0x66);
-    EXPECT_EQ(bench.Word(before[9] + 1), before[before[9] + 1]);
-    EXPECT_TRUE(bench.IsSealed());
+TEST(LorvexFlashModules, ANewShadowRamKeepsTheAddressesOfBothPorts) {
+    for (const uint32_t length : {0x4000, 0x70}) {  // the shorter one ends before the addresses
+        SCOPED_TRACE(length);
+        LORVEX_STORAGE_BENCH bench(kLorvexV345);
+        WORD_LIST expected = bench.Words();
+        BYTE_LIST bank = bench.Flash(0, 0x4000);
+        for (const uint32_t port : {9, 10}) bank[2 * (expected[port] + 1)] = 0x66;
+        bank[2 * 0x30] = 0x66;
+        bank.resize(length);
+        EXPECT_EQ(Update(bench, 0, bank), VEK_SUCCESS);
+        EXPECT_TRUE(bench.IsSealed());
+        expected[0x30] = 0x66;
+        expected[0x3F] = bench.Word(0x3F);
+        EXPECT_EQ(bench.Words(), expected);
+    }
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    EXPECT_EQ(Update(bench, 0, bench.Flash(0, 0x1000)), VEK_NOT_IMPLEMENTED);
 }
 
 TEST(LorvexFlashModules, TellsTheFirmwaresRevision) {

@@ -65,6 +65,15 @@ TEST(LorvexFlash, TheSetUpFindsPartAndUsableSize) {
     }
 }
 
+TEST(LorvexFlash, APortThatFindsNoPartLeavesTheOtherOneItsOpcodes) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    ModelForceBits(RequireDevice("0:3:0.1"), FLA, FLA_GRANT, 0);
+    uint32_t size = 0;
+    EXPECT_EQ(VekGetFlashSize(bench.OpenAnother("0:3:0.1", kStorageFlags), &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 0u);
+    EXPECT_EQ(ModelRegister(bench.Device, FLOP), 0xC720u);
+}
+
 TEST(LorvexFlash, WithoutItsFlagOrWindowThereIsNone) {
     LORVEX_OPEN_BENCH bench(kLorvexV129, VEK_INIT_SHADOW_RAM);
     uint16_t id = 0;
@@ -101,6 +110,21 @@ TEST(LorvexFlash, TheAccessModeDecidesTheWayIn) {
     EXPECT_EQ(commands_of_a_byte(), "cmd30");
     ModelForceBits(bench.Device, EEC, 0x100, 0);
     EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), LORVEX_FLASH_ABSENT);
+}
+
+TEST(LorvexFlash, ALostRequestDoesNotChangeTheAccessMode) {
+    LORVEX_OPEN_BENCH bench(kLorvexV345, kStorageFlags, "", kDriverMode);
+    FailEachStep({.Event = MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        step.Arm();
+        const uint32_t mode = VekGetFlashAccessMode(bench.Handle);
+        step.Disarm();
+        EXPECT_EQ(mode, LORVEX_FLASH_BY_FIRMWARE);
+    });
+    ModelForceBits(bench.Device, FLA, UINT32_MAX, UINT32_MAX);
+    EXPECT_EQ(VekGetFlashAccessMode(bench.Handle), LORVEX_FLASH_MODE_UNKNOWN);
+    uint8_t image = 0;
+    EXPECT_EQ(VekWriteSharedFlashImageEx(bench.Handle, &image, 1, 0, nullptr),
+              VEK_REGISTERS_UNREACHABLE);
 }
 
 TEST(LorvexFlash, TellsTheSizeThatTheNvmConfigures) {

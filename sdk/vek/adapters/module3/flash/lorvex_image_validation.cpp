@@ -79,6 +79,18 @@ bool Fits(VEK_ADAPTER_HANDLE handle, const TRAILER_FIELD& field, const uint8_t* 
            ImageValue<uint32_t>(offered, 0) >= ImageValue<uint32_t>(running, 0);
 }
 
+VEK_STATUS ReadRunning(VEK_ADAPTER_HANDLE handle, const TRAILER_FIELD& field, uint32_t module,
+                       uint32_t trailer, uint8_t* running) {
+    const auto read = [&] {
+        return VekReadFlashModule(handle, module, trailer + field.Offset, running, field.Size);
+    };
+    const VEK_STATUS status = read();
+    // A lost access reads 0, and no revision is lower than that.
+    const bool may_be_lost =
+        field.Check == LORVEX_CHECK_SECURITY_REVISION && ImageValue<uint32_t>(running, 0) == 0;
+    return status == VEK_SUCCESS && may_be_lost ? read() : status;
+}
+
 VEK_STATUS CheckModule(VEK_ADAPTER_HANDLE handle, uint32_t checks, uint32_t module, uint8_t* image,
                        uint32_t length) {
     uint8_t* data = nullptr;
@@ -91,8 +103,8 @@ VEK_STATUS CheckModule(VEK_ADAPTER_HANDLE handle, uint32_t checks, uint32_t modu
     const uint32_t trailer = module == VEK_FLASH_MODULE_FIRMWARE ? 0 : size - TRAILER_SIZE;
     for (const TRAILER_FIELD& field : kFields) {
         if ((checks & field.Check) == 0) continue;
-        uint8_t running[KEY_SIZE];
-        status = VekReadFlashModule(handle, module, trailer + field.Offset, running, field.Size);
+        uint8_t running[KEY_SIZE] = {};
+        status = ReadRunning(handle, field, module, trailer, running);
         if (status != VEK_SUCCESS) return Report(status, field.Unreadable, module);
         if (!Fits(handle, field, data + trailer + field.Offset, running)) {
             return Report(VEK_FLASH_IMAGE_BAD, field.Unfit, module);

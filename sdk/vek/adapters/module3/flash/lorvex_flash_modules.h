@@ -1,5 +1,5 @@
 // Reading and replacing single modules of a V344's or V345's flash.
-// Offsets count bytes from the module's start. The caller holds no flash ownership.
+// Offsets count bytes from the module's start. An update leaves the caller his write ownership.
 #pragma once
 #include <cstdint>
 

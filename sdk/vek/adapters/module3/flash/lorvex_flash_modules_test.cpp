@@ -175,6 +175,19 @@ TEST(LorvexFlashModules, AV344CommitsOnlyAWholeExchangeWhicheverStepFails) {
     }
 }
 
+TEST(LorvexFlashModules, AnUpdateWorksUnderTheCallersOwnership) {
+    for (const auto& [device, pointer_word] : {std::pair{kLorvexV344, 15u}, {kLorvexV345, 58}}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, 1), VEK_SUCCESS);
+        const BYTE_LIST firmware = NewFirmware(0x100);
+        EXPECT_EQ(Update(bench, 15, firmware), VEK_SUCCESS);
+        EXPECT_EQ(bench.Module(pointer_word, 0x100), firmware);
+        EXPECT_TRUE(bench.Handle->Flash.WriteOwned);
+        EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 1u);
+    }
+}
+
 // The other port's attempt comes before the last step of this one's update.
 TEST(LorvexFlashModules, AV344TakesOneUpdateAtATime) {
     static VEK_ADAPTER_HANDLE other;

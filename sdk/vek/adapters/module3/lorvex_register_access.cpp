@@ -33,8 +33,7 @@ void* MappedRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
 VEK_STATUS SelectByPort(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     if (handle->IoBase == 0) return VEK_IO_FAILURE;
     if (!IsInWindow(handle, offset)) return VEK_INVALID_MAC_REGISTER;
-    VekWritePort32(handle->IoBase, offset);
-    return VEK_SUCCESS;
+    return VekWritePort32(handle->IoBase, offset) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 enum class PROBE { DONE, WRITE_FAILED, READ_FAILED };
@@ -85,8 +84,8 @@ VEK_STATUS _VekLorvexReadMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t 
 VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                              uint32_t value) {
     const VEK_STATUS status = SelectByPort(handle, offset);
-    if (status == VEK_SUCCESS) VekWritePort32(handle->IoBase + kDataPort, value);
-    return status;
+    if (status != VEK_SUCCESS) return status;
+    return VekWritePort32(handle->IoBase + kDataPort, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,

@@ -2,6 +2,8 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "module3/lorvex_register_access.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/trace_fixture.h"
 
 namespace {
@@ -31,6 +33,17 @@ TEST(LorvexConfigAccess, BothNvmWordsMustArrive) {
                   VEK_ADAPTER_INITIALIZATION_FAILED);
         EXPECT_TRUE(trace.Has(messages[step - 1]));
     }
+}
+
+TEST(LorvexPortAccess, ALostRequestIsReportedAndReachesNoOtherRegister) {
+    LORVEX_OPEN_BENCH bench;
+    ASSERT_EQ(_VekLorvexSetRegisterAccessMethod(bench.Handle, 1, 0), VEK_SUCCESS);
+    FailEachStep({.Event = MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x5C00, 7), VEK_SUCCESS);
+        step.Arm();
+        step.ExpectReported(VekWriteMacRegister32(bench.Handle, 0x5C04, 9) == VEK_SUCCESS);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5C00), 7u);
+    });
 }
 
 }  // namespace

@@ -77,6 +77,26 @@ TEST(LorvexFirmwareFlash, NoCommandLeavesTheFlash) {
     EXPECT_EQ(LoggedOrder(), "");
 }
 
+// The buffer still holds the last command, so a lost register write would make up another one.
+TEST(LorvexFirmwareFlash, ALostRequestNeverChangesAnotherPlace) {
+    LORVEX_OPEN_BENCH bench(kLorvexV345, kStorageFlags, "", kDriverMode);
+    const std::span<uint8_t> flash = LorvexModelFlash(bench.Device);
+    FailEachStep({.Event = MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        std::ranges::fill(flash.subspan(kUnused, 0x4000), 0xFF);
+        ASSERT_EQ(VekWriteFlash32(bench.Handle, kUnused, 0x4433'2211), VEK_SUCCESS);
+        BYTE_LIST expected(&flash[kUnused], &flash[kUnused + 0x4000]);
+        step.Arm();
+        VEK_STATUS status = VekWriteFlash32(bench.Handle, kUnused + 0x1000, 0);
+        if (status == VEK_SUCCESS) status = VekEraseFlashRegion(bench.Handle, kUnused + 0x2000, 1);
+        step.Disarm();
+        BYTE_LIST found(&flash[kUnused], &flash[kUnused + 0x4000]);
+        std::fill_n(&expected[0x1000], 4, status == VEK_SUCCESS ? 0 : found[0x1000]);
+        EXPECT_TRUE(found == expected);
+        ModelSetRegister(bench.Device, 0x10140, 0);  // what a lost request did to the semaphores
+        ModelSetRegister(bench.Device, 0x10160, 0);
+    });
+}
+
 TEST(LorvexFirmwareFlash, ACommandWithoutAGoodAnswerFails) {
     using enum LORVEX_MODEL_FIRMWARE;
     for (const LORVEX_MODEL_FIRMWARE firmware : {REFUSING, SILENT, WITHOUT_STATUS, DISABLED}) {

@@ -103,6 +103,7 @@ lorvex_status lorvex_host_interface_command_unlocked(lorvex_hw* hw, uint32_t* bu
         return VekTraceFailure(LORVEX_FAIL_ARGUMENT, VEK_TRACE_HARDWARE_CODE,
                                "%s: Buffer length failure, not aligned to dword", kCommandName);
     }
+    // In the place of a lost one the last command's register would count.
     for (uint32_t i = 0; i < length / 4; ++i) {
         if (!lorvex_try_write_reg(hw, LORVEX_HOST_BUFFER + 4 * i, buffer[i])) {
             return LORVEX_FAIL_HOST_INTERFACE;

@@ -83,13 +83,8 @@ const lorvex_mac_regs& Registers(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS ReadLive(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
-    const VEK_STATUS status = VekReadMacRegister32(handle, reg, value);
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, reg, value);
     return status == VEK_SUCCESS && *value == UINT32_MAX ? VEK_REGISTERS_UNREACHABLE : status;
-}
-
-bool ReadConfirmed(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
-    return _VekReadConfirmedMacRegister32(handle, reg, value) == VEK_SUCCESS &&
-           *value != UINT32_MAX;
 }
 
 VEK_STATUS UpdateField(VEK_ADAPTER_HANDLE handle, uint32_t reg, BIT_FIELD field, uint32_t bits) {
@@ -210,10 +205,12 @@ void PutPhyBit(lorvex_hw* hw, uint32_t reg, uint16_t bit) {
 uint32_t _VekLorvexGetFlashAccessMode(VEK_ADAPTER_HANDLE handle) {
     const lorvex_mac_regs& registers = Registers(handle);
     uint32_t control = 0;
-    if (!ReadConfirmed(handle, registers.eec, &control)) return LORVEX_FLASH_MODE_UNKNOWN;
+    if (ReadLive(handle, registers.eec, &control) != VEK_SUCCESS) return LORVEX_FLASH_MODE_UNKNOWN;
     if ((control & LORVEX_EEC_PRESENT) == 0) return LORVEX_FLASH_ABSENT;
     uint32_t access = 0;
-    if (!ReadConfirmed(handle, registers.flash_access, &access)) return LORVEX_FLASH_MODE_UNKNOWN;
+    if (ReadLive(handle, registers.flash_access, &access) != VEK_SUCCESS) {
+        return LORVEX_FLASH_MODE_UNKNOWN;
+    }
     if ((access & FLA_LOCKED) != 0) return LORVEX_FLASH_BY_FIRMWARE;
     uint32_t corrupt = 1;
     if (VekGetFirmwareStatus(handle, &corrupt) != VEK_SUCCESS) return LORVEX_FLASH_MODE_UNKNOWN;
@@ -341,7 +338,8 @@ VEK_STATUS _VekLorvexAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t wr
     const uint32_t fla = Registers(handle).flash_access;
     const bool taken =
         VekPoll(POLL_ORDER::READ_THEN_PAUSE, kOwnershipTries, kOwnershipPauseUs, [&] {
-            return (_VekReadMacRegister32Value(handle, fla) & FLA_BUSY) == 0 &&
+            uint32_t access = 0;
+            return ReadLive(handle, fla, &access) == VEK_SUCCESS && (access & FLA_BUSY) == 0 &&
                    lorvex_acquire_swfw_semaphore(_VekLorvexHw(handle), LORVEX_RESOURCE_EEPROM) ==
                        LORVEX_SUCCESS;
         });

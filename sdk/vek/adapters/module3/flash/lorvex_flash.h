@@ -1,6 +1,6 @@
 // The flash behind a 10 GbE controller: its set-up, ownership, serial lines and erase engine.
-// Offsets and sizes are in bytes. A register that reads all ones is never written back, for in the
-// flash access register that would erase the part: VEK_REGISTERS_UNREACHABLE.
+// Offsets and sizes are in bytes. What a failed read gives is never written back, for all ones in the
+// flash access register would erase the part: VEK_REGISTERS_UNREACHABLE.
 #pragma once
 #include <cstdint>
 

@@ -68,6 +68,17 @@ bool TryMode(VEK_ADAPTER_HANDLE handle, uint16_t address_bits) {
     return true;
 }
 
+// A trial with the wrong width damages words, so the one that the controller reports comes first.
+uint16_t LikelyWidth(lorvex_hw* hw) {
+    lorvex_eeprom_info& eeprom = hw->eeprom;
+    const lorvex_eeprom_info before = eeprom;
+    eeprom.type = LORVEX_EEPROM_UNKNOWN;
+    (void)lorvex_init_eeprom_params(hw);
+    const uint16_t width = eeprom.type == LORVEX_EEPROM_SPI ? eeprom.address_bits : WIDE_ADDRESS;
+    eeprom = before;
+    return width;
+}
+
 VEK_STATUS DetectSerialEeprom(VEK_ADAPTER_HANDLE handle) {
     lorvex_eeprom_info& eeprom = _VekLorvexHw(handle)->eeprom;
     const uint16_t reported_size = eeprom.word_size;
@@ -313,7 +324,9 @@ void _VekLorvexDetermineEepromType(VEK_ADAPTER_HANDLE handle) {
         handle->Eeprom.TypeProbed = 1;
         return;
     }
-    handle->Eeprom.TypeProbed = TryMode(handle, WIDE_ADDRESS) || TryMode(handle, NARROW_ADDRESS);
+    const uint16_t likely = LikelyWidth(_VekLorvexHw(handle));
+    const uint16_t other = likely == WIDE_ADDRESS ? NARROW_ADDRESS : WIDE_ADDRESS;
+    handle->Eeprom.TypeProbed = TryMode(handle, likely) || TryMode(handle, other);
     if (handle->Eeprom.TypeProbed) return;
     VekDebugPrint(
         TRACE_DETECTION | VEK_TRACE_ERROR,

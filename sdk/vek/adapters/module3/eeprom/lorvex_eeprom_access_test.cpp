@@ -151,6 +151,20 @@ TEST(LorvexEepromAccess, DetectsTheLargestPart) {
     }
 }
 
+TEST(LorvexEepromAccess, AWrongChecksumCostsAReportedPartNoWord) {
+    for (const char* settings : {"words=256", "words=512", "words=8192"}) {
+        SCOPED_TRACE(settings);
+        LORVEX_STORAGE_BENCH bench(kLorvexV129, settings);
+        bench.SetWords(0x3F, {0});
+        const WORD_LIST before = bench.Words();
+        uint16_t word = 0;
+        EXPECT_EQ(VekReadEeprom16(bench.Handle, 9, &word), VEK_SUCCESS);
+        EXPECT_EQ(word, before[9]);
+        EXPECT_EQ(bench.Handle->Eeprom.WordCount, before.size());
+        EXPECT_EQ(bench.Words(), before);
+    }
+}
+
 TEST(LorvexEepromAccess, OneDisturbedReadingLeadsNoWriteAstray) {
     for (const uint16_t device : {kLorvexV129, kLorvexV344}) {
         for (const uint32_t reading : {1, 5, 60, 195}) {

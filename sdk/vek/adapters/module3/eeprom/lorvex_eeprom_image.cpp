@@ -45,6 +45,11 @@ struct IMAGE {
     uint32_t Count;
 };
 
+struct WORDS_TO_WRITE {
+    const uint16_t* Words;
+    uint32_t Count;
+};
+
 // ---- Kept words
 
 VEK_STATUS KeepPointer(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t word) {
@@ -73,7 +78,8 @@ struct ADDRESS_MOVE {
 
 using ADDRESS_MOVES = std::array<ADDRESS_MOVE, std::size(kAddressPlaces)>;
 
-ADDRESS_MOVE FindInImage(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place) {
+ADDRESS_MOVE FindInImage(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
+                         const ADDRESS_PLACE& place) {
     if (handle->MacType < place.FirstType || handle->MacType > place.LastType) return {};
     if (place.PointerWord >= image.Count) return {};
     const uint16_t pointer = image.Words[place.PointerWord];
@@ -82,7 +88,7 @@ ADDRESS_MOVE FindInImage(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_P
     return {place.PointerWord, first, std::min(place.WordCount, image.Count - first), 0, false};
 }
 
-VEK_STATUS FindMove(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place,
+VEK_STATUS FindMove(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, const ADDRESS_PLACE& place,
                     ADDRESS_MOVE* move) {
     *move = FindInImage(handle, image, place);
     if (move->WordCount == 0) return VEK_SUCCESS;
@@ -112,7 +118,8 @@ struct OWN_ADDRESSES {
 
 void SaveOwnAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, OWN_ADDRESSES* own) {
     for (uint32_t i = 0; i < own->Places.size(); i++) {
-        const ADDRESS_MOVE place = own->Places[i] = FindInImage(handle, image, kAddressPlaces[i]);
+        const ADDRESS_MOVE place = own->Places[i] =
+            FindInImage(handle, {image.Words, image.Count}, kAddressPlaces[i]);
         std::copy_n(image.Words + place.To, place.WordCount, own->Words[i]);
     }
 }
@@ -132,7 +139,7 @@ void TakeOwnAddressesBack(IMAGE image, const OWN_ADDRESSES& own) {
 
 VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place) {
     ADDRESS_MOVE move;
-    VEK_STATUS status = FindMove(handle, image, place, &move);
+    VEK_STATUS status = FindMove(handle, {image.Words, image.Count}, place, &move);
     if (move.From == 0) return status;
     for (uint32_t i = 0; i < move.WordCount && status == VEK_SUCCESS; i += LORVEX_ADDRESS_WORDS) {
         status = KeepAddress(handle, move.From + i, image.Words + move.To + i,
@@ -188,7 +195,7 @@ bool MustWait(const ADDRESS_MOVE& move, const ADDRESS_MOVES& moves) {
     });
 }
 
-VEK_STATUS MoveAddress(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_MOVE& move) {
+VEK_STATUS MoveAddress(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, const ADDRESS_MOVE& move) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t word = move.To; word < move.To + move.WordCount; word++) {
         if (status == VEK_SUCCESS) status = WriteUnlessStored(handle, word, image.Words[word]);
@@ -197,9 +204,9 @@ VEK_STATUS MoveAddress(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_MOV
     return WriteUnlessStored(handle, move.PointerWord, image.Words[move.PointerWord]);
 }
 
-// On a serial part the addresses go to their new places before anything else, each followed by its
-// pointer: whatever fails then or later, the next update finds them.
-VEK_STATUS MoveAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, ADDRESS_MOVES* moves) {
+// The addresses go to their new places before anything else, each followed by its pointer: whatever
+// fails then or later, the next update finds them.
+VEK_STATUS MoveAddresses(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, ADDRESS_MOVES* moves) {
     for (uint32_t i = 0; i < moves->size(); i++) {
         const VEK_STATUS status = FindMove(handle, image, kAddressPlaces[i], &(*moves)[i]);
         if (status != VEK_SUCCESS) return status;
@@ -219,8 +226,9 @@ VEK_STATUS MoveAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, ADDRESS_MOVES* 
     return VEK_SUCCESS;
 }
 
-VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, IMAGE image, const uint16_t* current) {
-    ADDRESS_MOVES moves;
+VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
+                           const uint16_t* current) {
+    ADDRESS_MOVES moves = {};
     VEK_STATUS status = MoveAddresses(handle, image, &moves);
     const auto is_moved = [&](uint32_t word) {
         return std::any_of(moves.begin(), moves.end(), [&](const ADDRESS_MOVE& move) {
@@ -239,9 +247,12 @@ VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, IMAGE image, const uint16_
     return status != VEK_SUCCESS ? status : VekUpdateAllEepromChecksums(handle);
 }
 
-VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, IMAGE image, bool takes_buffers) {
+VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, bool takes_buffers) {
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
-        const VEK_STATUS status =
+        ADDRESS_MOVES moves = {};
+        VEK_STATUS status = MoveAddresses(handle, {words, image.Count}, &moves);
+        if (status != VEK_SUCCESS) return status;
+        status =
             takes_buffers ? VekWriteEepromBuffer16(handle, 0, image.Count, words) : VEK_NOT_ENABLED;
         if (status == VEK_SUCCESS) return status;
         return WriteByWords(handle, words, 0, image.Count, current);
@@ -403,7 +414,7 @@ VEK_STATUS _VekLorvexWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t*
     }
     if (status != VEK_SUCCESS) return status;
 
-    const IMAGE words = {image, std::min(word_count, size)};
+    const WORDS_TO_WRITE words = {image, std::min(word_count, size)};
     if (takes_buffers) (void)VekUpdateEepromSizeWord(handle, image, words.Count, nullptr);
     return handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL
                ? WriteSerialPart(handle, words, current)

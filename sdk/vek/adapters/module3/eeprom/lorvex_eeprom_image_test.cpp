@@ -127,8 +127,8 @@ VEK_STATUS WriteRunWhilePresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32
     return status;
 }
 
-TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfASerialPartAtAnyWord) {
-    for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
+TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfThePartAtAnyWord) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345X}) {
         LORVEX_STORAGE_BENCH bench(device);
         const WORD_LIST generic = GenericImage(bench);
         const WORD_LIST before = bench.Words(0, kImageWords);
@@ -139,14 +139,15 @@ TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfASerialPartAtAnyWord) {
             image[10] = before[9];
             return VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr);
         };
-        for (uint32_t words = 0; words < kImageWords - 64; words += words < 40 ? 1 : 47) {
+        bool is_lost = true;
+        for (uint32_t words = 0; is_lost; words += words < 40 ? 1 : 47) {
             SCOPED_TRACE(testing::Message() << device << " lost after " << words);
             bench.SetWords(0, before);
             bench.Handle->Table.WriteEeprom16 = WriteWhilePresent;
             bench.Handle->Table.WriteEepromBuffer16 = WriteRunWhilePresent;
             g_words_left = words;
-            EXPECT_EQ(write(generic), VEK_EEPROM_WRITE_FAILED);
-            EXPECT_FALSE(bench.IsSealed());
+            is_lost = write(generic) != VEK_SUCCESS;
+            EXPECT_EQ(bench.IsSealed(), !is_lost);
             bench.Handle->Table = table;
             EXPECT_EQ(write(generic), VEK_SUCCESS);
             EXPECT_TRUE(bench.IsSealed());

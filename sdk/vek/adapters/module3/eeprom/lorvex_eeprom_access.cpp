@@ -79,23 +79,29 @@ uint16_t LikelyWidth(lorvex_hw* hw) {
     return width;
 }
 
-VEK_STATUS DetectSerialEeprom(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS FindWidthAndSize(VEK_ADAPTER_HANDLE handle) {
     lorvex_eeprom_info& eeprom = _VekLorvexHw(handle)->eeprom;
-    const uint16_t reported_size = eeprom.word_size;
     eeprom.semaphore_delay = 0;
     eeprom.word_size = WORDS_OF_WIDE_PART;
     _VekLorvexDetermineEepromType(handle);
     if (!handle->Eeprom.TypeProbed) {
-        // With the settings of the last trial, words would go to wrong places.
-        eeprom.type = LORVEX_EEPROM_UNKNOWN;
         return VekTraceFailure(VEK_EEPROM_IMAGE_BAD, TRACE_DETECTION, "Unable to detect EEPROM\n");
     }
-
     eeprom.word_size = WORDS_OF_WIDE_PART;  // the search starts there, also on a narrow part
     uint32_t size = 0;
     const VEK_STATUS status = _VekGenericDetectEepromSize(handle, &size);
-    eeprom.word_size = status == VEK_SUCCESS ? static_cast<uint16_t>(size) : reported_size;
+    eeprom.word_size = static_cast<uint16_t>(size);
     eeprom.semaphore_delay = kSemaphoreDelayMs;
+    return status;
+}
+
+VEK_STATUS DetectSerialEeprom(VEK_ADAPTER_HANDLE handle) {
+    const VEK_STATUS status = FindWidthAndSize(handle);
+    if (status == VEK_SUCCESS) return status;
+    // With the settings of the last trial, words would go to wrong places. The next access starts
+    // anew.
+    _VekLorvexHw(handle)->eeprom.type = LORVEX_EEPROM_UNKNOWN;
+    handle->Eeprom.TypeProbed = 0;
     return status;
 }
 

@@ -129,6 +129,9 @@ TEST(LorvexEepromAccess, DetectsAPartThatTheControllerDoesNotReport) {
         ASSERT_EQ(bench.Open(kStorageFlags), VEK_SUCCESS);
 
         uint32_t size = 0;
+        LorvexFailWordWrite(bench.Handle, 1);  // in the search for the size, which then starts anew
+        EXPECT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
+        EXPECT_EQ(size, 0u);
         EXPECT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
         EXPECT_EQ(size, c.Words);
         EXPECT_EQ(bench.Handle->Eeprom.AddressBits, c.AddressBits);

@@ -83,6 +83,17 @@ TEST(Devices, AFailedScanIsNotAnEmptyComputer) {
     EXPECT_EQ(run.Output, "\nError: Cannot access the device.\n");
 }
 
+// Else the next one would take its number, and a /SET would change the wrong adapter.
+TEST(Devices, NoAdapterDropsOutOfTheList) {
+    for (uint32_t n = 1; n <= 16; ++n) {
+        SCOPED_TRACE(n);
+        MachineStart(kTwoAdapters);
+        MachineFailService("RegOpenKeyExA", n);
+        const RUN run = RunUtility({"/DEVICES"});
+        EXPECT_EQ(run.Output.find(" 2) 000:005 ") == std::string::npos, run.ExitCode == 2);
+    }
+}
+
 TEST(BaseDriverVersion, IsComparedWithTheSystemsMinimum) {
     const struct {
         const char* version;

@@ -254,8 +254,9 @@ ROF_STATUS RofParseCommandLine(int count, const char* const* arguments,
         if (!RofValidateOptionTable(table)) return Registered(ROF_TABLE_MALFORMED);
         status = RofParseTokens(table, &index);
     }
-    // A failure behind the last token is blamed on that token.
-    if (status != VEK_SUCCESS) last_error.Token = tokens[tokens[index][0] ? index : index - 1];
+    // A failure behind the last token is blamed on that token, but not on the program's path.
+    if (tokens[index][0] == '\0') --index;
+    if (status != VEK_SUCCESS && index > 0) last_error.Token = tokens[index];
     return Registered(status);
 }
 

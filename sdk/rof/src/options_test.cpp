@@ -87,6 +87,8 @@ TEST(ParseCommandLine, SaysWhatIsWrongAndWhere) {
     } cases[] = {
         {{"/info", "/foo"}, ROF_INVALID_OPTION, -1, -1, "/foo"},
         {{"//info"}, ROF_INVALID_OPTION, -1, -1, "//info"},
+        {{std::string(192, 'x')}, ROF_INVALID_OPTION, -1, -1, nullptr},
+        {{"="}, ROF_INVALID_OPTION, -1, -1, nullptr},
         {{"/info", "5"}, ROF_INVALID_OPTION, 0, -1, "5"},
         {{"/INFO", "/info"}, ROF_DUPLICATE_OPTION, 0, 0, "/info"},
         {{"/on", "/off"}, ROF_CONFLICT, 6, 5, "/off"},

@@ -31,8 +31,10 @@ bool IsKeptByMode(uint32_t mode, const VEK_DEVICE_LOCATION& location, const VEK_
     }
 }
 
+bool HasUserFilter() { return filter_rows != nullptr && filter_row_count != 0; }
+
 bool IsKeptByUserFilter(const VEK_DEVICE& device) {
-    if (filter_rows == nullptr || filter_row_count == 0) return true;
+    if (!HasUserFilter()) return true;
     const auto matches = [](uint16_t wanted, uint16_t id) {
         return wanted == TULM_ANY_ID || wanted == id;
     };
@@ -95,13 +97,11 @@ TULM_ADAPTER_NODE* AddAdapter(TULM_ADAPTER_LIST** list, const VEK_DEVICE_LOCATIO
     return added;
 }
 
-bool ReadDevice(const VEK_DEVICE_LOCATION& location, VEK_DEVICE* device) {
+// After a failure the device has the identifiers that could be read.
+VEK_STATUS ReadDevice(const VEK_DEVICE_LOCATION& location, VEK_DEVICE* device) {
     *device = {};
     const VEK_STATUS status = VekGetDeviceInformation(&location, device);
-    if (status != VEK_SUCCESS) {
-        VekDebugPrint(VEK_TRACE_PCI, "VekGetDeviceInformation failed %x!\n", status);
-    }
-    return status == VEK_SUCCESS;
+    return VekTraceFailure(status, VEK_TRACE_PCI, "VekGetDeviceInformation failed %x!\n", status);
 }
 
 VEK_DEVICE_LOCATION* AllocateLocations(uint32_t count) {
@@ -120,6 +120,19 @@ VEK_STATUS CheckScan(VEK_STATUS status, uint32_t* count) {
     return status;
 }
 
+// Programs choose adapters by their place in the list, so none that they want may be left out.
+VEK_STATUS AddScannedAdapter(uint32_t mode, const VEK_DEVICE_LOCATION& location, bool open,
+                             TULM_ADAPTER_LIST** list) {
+    VEK_DEVICE device;
+    const VEK_STATUS status = ReadDevice(location, &device);
+    if (status != VEK_SUCCESS) {
+        if (!HasUserFilter() || !IsKeptByUserFilter(device)) return VEK_SUCCESS;
+        return status == VEK_ALLOCATION_FAILED ? status : VEK_DEVICE_LIST_UNREADABLE;
+    }
+    if (!IsKeptByMode(mode, location, device) || !IsKeptByUserFilter(device)) return VEK_SUCCESS;
+    return AddAdapter(list, location, &device, open, 0) ? VEK_SUCCESS : VEK_ALLOCATION_FAILED;
+}
+
 VEK_STATUS AddScannedAdapters(uint32_t mode, bool open, TULM_ADAPTER_LIST** list) {
     // VekGetDeviceCount would not tell an unreadable list from an empty one.
     uint32_t count = 0;
@@ -130,11 +143,8 @@ VEK_STATUS AddScannedAdapters(uint32_t mode, bool open, TULM_ADAPTER_LIST** list
     if (locations == nullptr) return VEK_ALLOCATION_FAILED;
     status = CheckScan(VekGetDeviceLocationList(locations, &count), &count);
     for (const VEK_DEVICE_LOCATION& location : std::span(locations, count)) {
-        VEK_DEVICE device;
-        if (ReadDevice(location, &device) && IsKeptByMode(mode, location, device) &&
-            IsKeptByUserFilter(device)) {
-            AddAdapter(list, location, &device, open, 0);
-        }
+        status = AddScannedAdapter(mode, location, open, list);
+        if (status != VEK_SUCCESS) break;
     }
     VekFreeMemory(locations);
     return status;
@@ -147,7 +157,7 @@ void AddVirtualAdapters(VEK_ADAPTER_HANDLE handle, TULM_ADAPTER_LIST** list) {
     (void)CheckScan(VekGetVirtualDeviceInfo(handle, locations, &count), &count);
     for (const auto& location : std::span(locations, std::min(count, kMaxVirtualFunctions))) {
         VEK_DEVICE device;
-        if (!ReadDevice(location, &device)) continue;
+        if (ReadDevice(location, &device) != VEK_SUCCESS) continue;
         if (AddAdapter(list, location, &device, true, 0) == nullptr) break;
     }
     VekFreeMemory(locations);
@@ -173,7 +183,10 @@ VEK_STATUS TulmGenerateAdapterList(uint32_t mode, bool open, TULM_ADAPTER_LIST**
     if (list == nullptr) return VEK_INVALID_PARAMETER;
     TulmFreeAdapterList(list);
     const VEK_STATUS status = AddScannedAdapters(mode, open, list);
-    if (status == VEK_DEVICE_LIST_UNREADABLE || status == VEK_ALLOCATION_FAILED) return status;
+    if (status == VEK_DEVICE_LIST_UNREADABLE || status == VEK_ALLOCATION_FAILED) {
+        TulmFreeAdapterList(list);
+        return status;
+    }
     if (*list == nullptr) return not_generated;
     _TulmSortAdapterList(list);
     return VEK_SUCCESS;

@@ -94,8 +94,10 @@ TEST(AdapterList, OpenedAdaptersPointBackToTheirNodesAndNothingLeaksWithoutMemor
     FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
         TULM_ADAPTER_LIST* list = nullptr;
         step.Arm();
-        (void)TulmGenerateAdapterList(TULM_FILTER_SUPPORTED_DEVICES, true, &list);
+        const VEK_STATUS status =
+            TulmGenerateAdapterList(TULM_FILTER_SUPPORTED_DEVICES, true, &list);
         const bool failed = step.Disarm();
+        EXPECT_EQ(TulmGetAdapterCount(list), status == VEK_SUCCESS ? 2u : 0u);
         uint32_t open = 0;
         for (TULM_ADAPTER_LIST* node = list; node != nullptr; node = node->Next) {
             const VEK_ADAPTER_HANDLE handle = TulmGetAdapterHandle(&node->Adapter);

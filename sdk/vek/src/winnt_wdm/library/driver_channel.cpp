@@ -135,9 +135,15 @@ VEK_STATUS CloseChannel() {
         if (service_is_ours) VekStopAndDeleteService();
         return VEK_SUCCESS;
     }
-    if (VekGetDriverUseCount() > 1 || !CloseHandle(channel)) return VEK_INVALID_DRIVER_HANDLE;
-    VekStopAndDeleteService();
+    // Ours goes all the same: among processes that end together the last one must not count it.
+    const bool shared = VekGetDriverUseCount() > 1;
+    if (!CloseHandle(channel)) return VEK_INVALID_DRIVER_HANDLE;
     channel = INVALID_HANDLE_VALUE;
+    if (shared) {
+        service_is_ours = false;
+        return VEK_INVALID_DRIVER_HANDLE;
+    }
+    VekStopAndDeleteService();
     return VEK_SUCCESS;
 }
 

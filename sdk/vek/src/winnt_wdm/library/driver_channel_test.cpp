@@ -17,7 +17,9 @@ TEST(DriverService, LivesFromTheFirstProcessToTheLast) {
     MachineOtherProcessUsesDriver(true);
     EXPECT_EQ(VekCloseDriver(), VEK_INVALID_DRIVER_HANDLE);
     EXPECT_TRUE(MachineService().Running);
+    EXPECT_EQ(MachineDriverUseCount(), 1u);  // so the other one sees that it is the last
     MachineOtherProcessUsesDriver(false);
+    ASSERT_EQ(VekOpenDriver(), VEK_SUCCESS);
     EXPECT_EQ(VekCloseDriver(), VEK_SUCCESS);
     EXPECT_FALSE(MachineService().Exists);
 }

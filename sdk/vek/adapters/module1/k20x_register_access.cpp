@@ -113,10 +113,13 @@ VEK_STATUS _VekK20xIssueUnitCommand(VEK_ADAPTER_HANDLE handle, VEK_K20X_UNIT_COM
         return VekTraceFailure(VEK_TIMEOUT, VEK_TRACE_DESCRIPTORS,
                                "Command failed and timed out (this should not happen)\n");
     }
-    if (operand != 0)
-        (void)VekWriteMacRegister32(handle, K20X_POINTER, static_cast<uint32_t>(operand));
-    _VekK20xWrite8(handle, K20X_COMMAND, command);
-    return VEK_SUCCESS;
+    if (operand != 0) {
+        // With the pointer lost, the controller would use the one of the command before.
+        const VEK_STATUS status =
+            VekWriteMacRegister32(handle, K20X_POINTER, static_cast<uint32_t>(operand));
+        if (status != VEK_SUCCESS) return status;
+    }
+    return VekWriteMacRegister8(handle, K20X_COMMAND, command);
 }
 
 bool _VekK20xIsCommandUnitIdle(VEK_ADAPTER_HANDLE handle) {

@@ -9,7 +9,8 @@ uint8_t _VekK20xRead8(VEK_ADAPTER_HANDLE handle, uint32_t offset);
 void _VekK20xWrite8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 void _VekK20xUpdate8(VEK_ADAPTER_HANDLE handle, uint32_t offset, BIT_FIELD field, uint32_t bits);
 
-// VEK_TIMEOUT, with nothing written: the controller has not accepted the command before.
+// VEK_TIMEOUT, with nothing written: the controller has not accepted the command before. Without
+// its operand no command is given.
 VEK_STATUS _VekK20xIssueUnitCommand(VEK_ADAPTER_HANDLE handle, VEK_K20X_UNIT_COMMAND command,
                                     uint64_t operand = 0);
 bool _VekK20xIsCommandUnitIdle(VEK_ADAPTER_HANDLE handle);

@@ -108,10 +108,9 @@ VEK_STATUS SetUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     // It would work in the memory of a ring that was freed.
     if (enable != 0 && (V12xOf(handle)->*RING).Address == nullptr) return VEK_RESOURCE_UNAVAILABLE;
-    const VEK_STATUS status =
-        VekPlayRegisterStep(handle, Update(CONTROL, PEXA_UNIT_ON, enable != 0));
-    if (status == VEK_SUCCESS) V12xOf(handle)->*IS_ON = enable != 0;
-    return status;
+    if (!pexa_update(PexaOf(handle), CONTROL, PEXA_UNIT_ON, enable != 0)) return VEK_IO_FAILURE;
+    V12xOf(handle)->*IS_ON = enable != 0;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS SetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
@@ -122,8 +121,7 @@ VEK_STATUS SetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 }
 
 VEK_STATUS SetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    (void)VekPlayRegisterStep(handle,
-                              Update(PEXA_RECEIVE_CONTROL, PEXA_RECEIVE_BAD_PACKETS, enable == 1));
+    (void)pexa_update(PexaOf(handle), PEXA_RECEIVE_CONTROL, PEXA_RECEIVE_BAD_PACKETS, enable == 1);
     return VEK_SUCCESS;
 }
 

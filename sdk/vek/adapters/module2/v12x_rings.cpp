@@ -404,8 +404,7 @@ void _VekV12xSetUpUnits(VEK_ADAPTER_HANDLE handle) {
     pexa_hw* hw = PexaOf(handle);
     pexa_write(hw, PEXA_TRANSMIT_CONTROL, kTransmitControl);
     pexa_write(hw, PEXA_RECEIVE_CONTROL, pexa_read(hw, PEXA_RECEIVE_CONTROL) | kReceiveControlBits);
-    pexa_write(hw, PEXA_CONTROL,
-               PutBits(pexa_read(hw, PEXA_CONTROL), PEXA_CONTROL_UNITS_SET_UP, 1));
+    (void)pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_UNITS_SET_UP, 1);
     pexa_write(hw, PEXA_FRAME_LIMIT, kFrameLimit);
 }
 

@@ -43,12 +43,6 @@ bool read_to_change(pexa_hw* hw, uint32_t reg, uint32_t* value) {
            *value != UINT32_MAX;
 }
 
-bool update(pexa_hw* hw, uint32_t reg, BIT_FIELD field, uint32_t bits) {
-    uint32_t value = 0;
-    return read_to_change(hw, reg, &value) &&
-           VekWriteMacRegister32(hw->adapter, reg, PutBits(value, field, bits)) == VEK_SUCCESS;
-}
-
 void clear_other_receive_addresses(pexa_hw* hw) {
     for (uint32_t slot = 1; slot < PEXA_RECEIVE_ADDRESS_COUNT; ++slot) {
         pexa_write(hw, PEXA_RECEIVE_ADDRESSES + 8 * slot, 0);
@@ -77,6 +71,12 @@ pexa_phy_type optics_of_device(pexa_hw* hw) {
 }
 
 }  // namespace
+
+bool pexa_update(pexa_hw* hw, uint32_t reg, BIT_FIELD field, uint32_t bits) {
+    uint32_t value = 0;
+    return read_to_change(hw, reg, &value) &&
+           VekWriteMacRegister32(hw->adapter, reg, PutBits(value, field, bits)) == VEK_SUCCESS;
+}
 
 uint32_t pexa_global_reset(pexa_hw* hw) {
     VekTraceEntry();
@@ -127,8 +127,8 @@ bool pexa_adapter_stop(pexa_hw* hw) {
     hw->adapter_stopped = true;
     VekDebugPrint(kTrace, "%s: Masking off all interrupts\n", __func__);
     pexa_write(hw, PEXA_INTERRUPT_MASK, PEXA_ALL_INTERRUPTS);
-    update(hw, PEXA_RECEIVE_CONTROL, PEXA_UNIT_ON, 0);
-    update(hw, PEXA_TRANSMIT_CONTROL, PEXA_UNIT_ON, 0);
+    pexa_update(hw, PEXA_RECEIVE_CONTROL, PEXA_UNIT_ON, 0);
+    pexa_update(hw, PEXA_TRANSMIT_CONTROL, PEXA_UNIT_ON, 0);
     VekDelayMilliseconds(kUnitsOffMs);
     VekDebugPrint(kTrace, "%s: Issuing a global reset to MAC\n", __func__);
     const uint32_t control = pexa_global_reset(hw);
@@ -164,12 +164,12 @@ void pexa_clear_hw_cntrs(pexa_hw* hw) {
 
 bool pexa_led_on(pexa_hw* hw) {
     VekTraceEntry();
-    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 0);
+    return pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 0);
 }
 
 bool pexa_led_off(pexa_hw* hw) {
     VekTraceEntry();
-    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 1);
+    return pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_LED_OFF, 1);
 }
 
 // ---- Addresses
@@ -302,7 +302,7 @@ bool pexa_relink(pexa_hw* hw) {
                GetBits(pexa_read(hw, PEXA_PCS_STATUS), PEXA_PCS_ALIGNED) != 0;
     };
     for (uint32_t reset = 0; reset < kLinkResets; ++reset) {
-        update(hw, PEXA_CONTROL, PEXA_CONTROL_LINK_RESET, 1);
+        pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_LINK_RESET, 1);
         const uint32_t polls = reset == 0 ? kPollsAfterFirstReset : kPollsAfterLaterResets;
         if (VekPoll(POLL_ORDER::PAUSE_THEN_READ, polls, kRelinkPollUs, has_link)) return true;
     }
@@ -326,7 +326,7 @@ bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode) {
     VekTraceEntry();
     if (mode == pexa_lbm_none) {
         VekDebugPrint(kTrace, "%s: Removing loopback mode.\n", __func__);
-        return update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 0);
+        return pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 0);
     }
     if (mode == pexa_lbm_mac) {
         VekDebugPrint(kTrace, "%s: Setting mac loopback mode.\n", __func__);
@@ -344,8 +344,8 @@ bool pexa_set_loopback_mode(pexa_hw* hw, uint32_t mode) {
 
 bool pexa_set_mac_loopback(pexa_hw* hw) {
     VekTraceEntry();
-    const bool prepared = update(hw, PEXA_LOOPBACK_CONTROL, PEXA_LOOPBACK_IN_MAC, 1);
-    return update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 1) && prepared;
+    const bool prepared = pexa_update(hw, PEXA_LOOPBACK_CONTROL, PEXA_LOOPBACK_IN_MAC, 1);
+    return pexa_update(hw, PEXA_CONTROL, PEXA_CONTROL_LOOPBACK, 1) && prepared;
 }
 
 uint16_t pexa_mdio_read(pexa_hw* hw, uint32_t reg, uint32_t phy, uint32_t device) {

@@ -5,6 +5,7 @@
 
 #include "vek/device.h"
 #include "vek/operations.h"
+#include "vek/registers.h"
 
 constexpr uint32_t PEXA_EEPROM_WORDS = 64;
 constexpr uint32_t PEXA_ADDRESS_BYTES = 6;
@@ -56,6 +57,9 @@ inline uint32_t pexa_read(pexa_hw* hw, uint32_t reg) {
 inline void pexa_write(pexa_hw* hw, uint32_t reg, uint32_t value) {
     (void)VekWriteMacRegister32(hw->adapter, reg, value);
 }
+
+// False: the register could not be read, and is not written, or the write failed.
+bool pexa_update(pexa_hw* hw, uint32_t reg, BIT_FIELD field, uint32_t bits);
 
 // False, with the adapter still stopped: the EEPROM or the MAC address is not valid.
 [[nodiscard]] bool pexa_init_hw(pexa_hw* hw);

@@ -153,8 +153,7 @@ VEK_STATUS CreateQueues(VEK_ADAPTER_HANDLE handle) {
 }
 
 void SetPortBit(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
-    const uint32_t bit = 1u << _VekMoxelPort(handle);
-    _VekMoxelWriteIndirect(handle, reg, _VekMoxelReadIndirect(handle, reg) | bit);
+    _VekMoxelUpdateIndirect(handle, reg, 0, 1u << _VekMoxelPort(handle));
 }
 
 void ClearFilterMasks(VEK_ADAPTER_HANDLE handle) {

@@ -146,8 +146,7 @@ VEK_STATUS ReadPhySettings(VEK_ADAPTER_HANDLE handle) {
 }
 
 void SetTransmitMode(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t bits) {
-    const uint32_t others = PutBits(_VekMoxelReadIndirect(handle, reg), MOXEL_TX_CONFIG_MODE, 0);
-    _VekMoxelWriteIndirect(handle, reg, others | bits);
+    _VekMoxelUpdateIndirect(handle, reg, PutBits(0u, MOXEL_TX_CONFIG_MODE, UINT32_MAX), bits);
 }
 
 uint16_t Read22(VEK_ADAPTER_HANDLE handle, uint32_t reg) {

@@ -88,7 +88,16 @@ void _VekMoxelWriteIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t va
     (void)_VekMoxelWriteIndirectRegister(handle, reg, value);
 }
 
+void _VekMoxelUpdateIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t cleared,
+                             uint32_t set) {
+    uint32_t value = 0;
+    if (_VekMoxelReadConfirmedIndirect(handle, reg, &value) != VEK_SUCCESS) return;
+    _VekMoxelWriteIndirect(handle, reg, (value & ~cleared) | set);
+}
+
 void _VekMoxelResetPort(VEK_ADAPTER_HANDLE handle) {
     const uint32_t bits = _VekMoxelPort(handle) == 0 ? MOXEL_RESET_PORT_0 : MOXEL_RESET_OTHER_PORTS;
-    _VekMoxelWrite(handle, MOXEL_RESET, _VekMoxelRead(handle, MOXEL_RESET) | bits);
+    uint32_t value = 0;
+    if (_VekReadConfirmedMacRegister32(handle, MOXEL_RESET, &value) != VEK_SUCCESS) return;
+    _VekMoxelWrite(handle, MOXEL_RESET, value | bits);
 }

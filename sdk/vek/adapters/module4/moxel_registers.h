@@ -53,5 +53,8 @@ void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg);
 void _VekMoxelWriteIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value);
 
+// Keeps all other bits, which may be another port's; a register that cannot be read stays as it is.
+void _VekMoxelUpdateIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t cleared,
+                             uint32_t set);
 // Sets the port's bits of MOXEL_RESET.
 void _VekMoxelResetPort(VEK_ADAPTER_HANDLE handle);

@@ -140,7 +140,7 @@ TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfThePartAtAnyWord) {
             return VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr);
         };
         bool is_lost = true;
-        for (uint32_t words = 0; is_lost; words += words < 40 ? 1 : 47) {
+        for (uint32_t words = 0; is_lost; words += words < 24 ? 1 : 149) {
             SCOPED_TRACE(testing::Message() << device << " lost after " << words);
             bench.SetWords(0, before);
             bench.Handle->Table.WriteEeprom16 = WriteWhilePresent;

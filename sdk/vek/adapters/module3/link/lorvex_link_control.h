@@ -6,8 +6,8 @@
 #include "vek/status.h"
 
 // Without `settings` the stored ones hold. Given ones are stored, even when their speed is refused
-// with VEK_INVALID_PARAMETER; the link stays as it is then. `state` may be null, and is filled
-// whatever the result.
+// with VEK_INVALID_PARAMETER; the link stays as it is then. Of a loopback that failed, the stored
+// ones keep the mode before it. `state` may be null, and is filled whatever the result.
 VEK_STATUS VekLorvexResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                               VEK_LINK_STATE* state);
 // A dual-rate module without link gets a link reset first. MediaPresent tells full duplex.

@@ -1,6 +1,7 @@
 // The loopbacks of a 10 GbE port: in the MAC, in the PHY, at the transceiver, and by a plug.
-// VEK_NOT_IMPLEMENTED: the port has no such loopback. The only other failure is a refused
-// semaphore, with the hardware code's result; the analog core is left alone then.
+// VEK_NOT_IMPLEMENTED: the port has no such loopback. Without its semaphore the analog core is left
+// alone, with the hardware code's result. After a failed access to the PHY or the sideband the same
+// call can be repeated.
 #pragma once
 #include <cstdint>
 

@@ -7,12 +7,14 @@
 
 // Runs the switch of every offload in which `wanted` differs from those that are on, and returns
 // the first failure; VEK_FEATURE_NOT_SUPPORTED when nothing was switched on or off. Switching the
-// five-tuple filters on resets the adapter. The caller stores the new mask.
+// five-tuple filters on resets the adapter first, and then runs those of all that is wanted. The
+// caller stores the new mask.
 VEK_STATUS _VekLorvexSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t wanted);
 
-// None of these four is ever undone, but by a reset.
+// Only a reset undoes these three.
 VEK_STATUS _VekLorvexEnableTso(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEnableTxCrc(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEnableFcoeCrc(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-// Masks all interrupts, and has receive queue 0 write advanced descriptors.
+// Switched on, it masks all interrupts and has receive queue 0 write advanced descriptors; these
+// stay.
 VEK_STATUS _VekLorvexEnableRsc(VEK_ADAPTER_HANDLE handle, uint8_t enable);

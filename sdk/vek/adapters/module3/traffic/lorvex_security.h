@@ -16,5 +16,5 @@ VEK_STATUS _VekLorvexSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t load_defaults
 VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
                                         uint8_t receive);
 uint32_t _VekLorvexGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle);
-// Up to the first empty entry, which is counted too.
+// Up to the last association that has not been removed, and one empty entry behind it.
 uint32_t _VekLorvexGetUsedIpSecSaCount(VEK_ADAPTER_HANDLE handle);

@@ -6,8 +6,8 @@
 #include "vek/status.h"
 
 // 1 gives each class a packet buffer and its first queue in both directions; anything else goes
-// back to one buffer and queue 0. *class_count is 8 either way. The result is that of selecting the
-// last receive queue.
+// back to one buffer and queue 0. *class_count is 8 either way. The result is the first failure to
+// select a queue.
 VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 

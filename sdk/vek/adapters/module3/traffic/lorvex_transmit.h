@@ -37,10 +37,11 @@ VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle
 // ---- Preloaded rings
 
 // Fills *count descriptors from the tail on with the packets in turn, and sends nothing. All ones
-// fill the whole ring, busy or not.
+// fill the whole ring, up to the frames that still wait.
 VEK_STATUS _VekLorvexLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                  uint32_t length, uint32_t packet_length, uint32_t* count);
-// Without data it sends what the ring holds from the tail on. *count: wanted, then sent.
+// Without data it sends what was loaded from the tail on; a ring that was loaded whole can be sent
+// again and again. *count: wanted, then sent, which may be 0.
 VEK_STATUS _VekLorvexTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                      uint32_t length, uint32_t packet_length, uint32_t* count);
 

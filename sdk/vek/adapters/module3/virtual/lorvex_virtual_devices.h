@@ -20,7 +20,7 @@ inline uint32_t* _VekLorvexWordsOf(LORVEX_MESSAGE* message) {
 
 uint32_t _VekLorvexGetNumOfSupportedVfs(VEK_ADAPTER_HANDLE handle);
 // At most 64; function i gets pool i and receive address i + 1. The port's switch is set up only
-// once after each reset. The count is remembered for the module, not for the port.
+// once after each reset. While a port has some, their number stays.
 VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                           uint8_t enable);
 // *count: room on entry, locations stored on return. At most 40: a location cannot name more.

@@ -4,6 +4,7 @@
 
 #include "module3/hardware/lorvex_hw.h"
 #include "vek/device.h"
+#include "vek/os.h"
 
 constexpr VEK_MAC_TYPE VEK_MAC_V128 = VekMakeMacType(VEK_MODULE_LORVEX, 1);
 constexpr VEK_MAC_TYPE VEK_MAC_V129 = VekMakeMacType(VEK_MODULE_LORVEX, 2);
@@ -33,7 +34,8 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t RxFifoMemorySize;
     lorvex_queue_ring* TxRings;  // one for each queue
     lorvex_queue_ring* RxRings;
-    uint32_t LoopbackMode;  // the last one applied
+    VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
+    uint32_t LoopbackMode;      // the last one applied
     VEK_LORVEX_STATISTICS Statistics;
 
     // What the first hook of the flash's serial lines has taken, for the second to give back.

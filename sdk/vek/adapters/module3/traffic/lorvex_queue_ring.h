@@ -17,6 +17,7 @@ struct lorvex_transmit_state {
     uint64_t head_writeback_physical;
     void* head_writeback;
     uint32_t descriptor_type;
+    bool unsent;               // what was loaded last waits for its first burst
     uint32_t* buffer_indexes;  // the pool entry of each descriptor, all ones for none
 };
 

@@ -164,14 +164,17 @@ lorvex_queue_ring* _VekLorvexV128Rev0SetupReceiveRing(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekLorvexResetTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                        uint32_t queue) {
     if (ring == nullptr || ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
-    lorvex_transmit_state& state = ring->transmit;
-    VekKernelMemset(ring->ring, 0, state.count * sizeof(LORVEX_DESCRIPTOR));
-    state.next_to_use = state.loaded = 0;
-    state.free_count = state.count;
-    for (uint32_t i = 0; i < state.count; ++i) {
-        _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
-    }
-    ProgramTransmitRing(handle, ring, queue);
+    _VekLorvexWithTxRings(handle, [&] {
+        lorvex_transmit_state& state = ring->transmit;
+        VekKernelMemset(ring->ring, 0, state.count * sizeof(LORVEX_DESCRIPTOR));
+        state.next_to_use = state.loaded = 0;
+        state.unsent = false;
+        state.free_count = state.count;
+        for (uint32_t i = 0; i < state.count; ++i) {
+            _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
+        }
+        ProgramTransmitRing(handle, ring, queue);
+    });
     return VEK_SUCCESS;
 }
 

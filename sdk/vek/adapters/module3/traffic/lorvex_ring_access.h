@@ -190,6 +190,15 @@ inline void _VekLorvexReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, u
     held = buffer;
 }
 
+// For all that moves a transmit ring on or gives its buffers back. `work` must not come here again.
+template <typename Work>
+void _VekLorvexWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
+    VEK_SPIN_LOCK* lock = &_VekLorvexInterface(handle)->TxRingsLock;
+    VekAcquireSpinLock(lock);
+    work();
+    VekReleaseSpinLock(lock);
+}
+
 // ---- What a virtual function counts in software, as indexes of VEK_LORVEX_STATISTICS
 
 constexpr uint32_t LORVEX_VF_PACKETS_RECEIVED = 58;

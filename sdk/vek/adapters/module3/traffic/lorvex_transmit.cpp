@@ -98,15 +98,6 @@ bool FitsBuffer(VEK_ADAPTER_HANDLE handle, uint32_t length) {
     return pool.Count == 0 || length <= pool.BufferSize;  // without a pool none will be found
 }
 
-// The pool entry that holds the packet now, or VEK_NO_TRANSMIT_BUFFER.
-uint32_t CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
-                    uint32_t length) {
-    const uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
-    if (buffer == VEK_NO_TRANSMIT_BUFFER) return buffer;
-    VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[buffer].Address, packet, length);
-    return buffer;
-}
-
 uint64_t BusAddress(VEK_ADAPTER_HANDLE handle, uint32_t buffer) {
     return handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
 }
@@ -182,7 +173,35 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& 
     return available != 0 ? available - 1 : 0;
 }
 
+uint32_t CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FORM form) {
+    const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
+    if (ring == nullptr || ring->ring == nullptr) return 0;
+    return (CountsByHead(handle) ? CountByHead : CountByDescriptors)(handle, *ring, queue, form);
+}
+
+// A queue gets its buffers back only when it is counted, which may not happen again.
+void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FORM form) {
+    for (uint32_t other = 0; other < _VekLorvexInterface(handle)->TxQueueCount; ++other) {
+        const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, other);
+        if (other == queue || ring == nullptr || ring->transmit.unsent) continue;
+        (void)CountFree(handle, other, form);
+    }
+}
+
 // ---- Posting
+
+// The pool entry that holds the packet now, or VEK_NO_TRANSMIT_BUFFER.
+uint32_t CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
+                    LORVEX_FORM form) {
+    uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
+    if (buffer == VEK_NO_TRANSMIT_BUFFER) {
+        _VekLorvexWithTxRings(handle, [&] { ReclaimFromOthers(handle, queue, form); });
+        buffer = _VekGetFreeTransmitBuffer(handle, queue);
+    }
+    if (buffer == VEK_NO_TRANSMIT_BUFFER) return buffer;
+    VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[buffer].Address, packet, length);
+    return buffer;
+}
 
 bool HasRoom(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t queue, bool with_buffer,
              bool end_of_packet, LORVEX_FORM form) {
@@ -249,7 +268,7 @@ VEK_STATUS CopyBatchToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FOR
     uint32_t copied = 0;
     for (; copied < batch->Packets; ++copied) {
         const uint8_t* packet = batch->Data + size_t{copied} * batch->PacketLength;
-        batch->Buffers[copied] = CopyToPool(handle, queue, packet, batch->PacketLength);
+        batch->Buffers[copied] = CopyToPool(handle, queue, packet, batch->PacketLength, form);
         if (batch->Buffers[copied] == VEK_NO_TRANSMIT_BUFFER) break;
     }
     if (copied == batch->Packets) return VEK_SUCCESS;
@@ -350,10 +369,11 @@ VEK_STATUS _VekLorvexTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle,
                                                       const void* packet, uint32_t length,
                                                       uint32_t* flags, void* descriptor) {
     LORVEX_DESCRIPTOR posted;
+    uint32_t buffer = VEK_NO_TRANSMIT_BUFFER;
     const VEK_STATUS status = _VekLorvexPreparePost(handle, queue, packet, length, descriptor,
-                                                    LORVEX_FORM::PLAIN, &posted);
+                                                    LORVEX_FORM::PLAIN, &posted, &buffer);
     if (status != VEK_SUCCESS) return status;
-    _VekLorvexPost(handle, queue, posted);
+    _VekLorvexPost(handle, queue, posted, buffer);
     CountInSoftware(handle, length);
     return VEK_SUCCESS;
 }
@@ -469,7 +489,7 @@ VEK_STATUS _VekLorvexAssignTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t q
 
 VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
                                  uint32_t length, const void* descriptor, LORVEX_FORM form,
-                                 LORVEX_DESCRIPTOR* posted) {
+                                 LORVEX_DESCRIPTOR* posted, uint32_t* buffer) {
     if (descriptor == nullptr) return VEK_INVALID_PARAMETER;
     std::memcpy(posted, descriptor, sizeof *posted);
     const bool has_data = packet != nullptr && !IsAdvanced(*posted, LORVEX_TX_KIND_CONTEXT);
@@ -480,24 +500,25 @@ VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, cons
         return VEK_RESOURCE_UNAVAILABLE;
     }
 
-    uint32_t buffer = VEK_NO_TRANSMIT_BUFFER;
-    if (has_data) {
-        buffer = CopyToPool(handle, queue, packet, length);
-        if (buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-        DescribeBuffer(handle, buffer, length, form, posted);
-    }
-    // The slot may hold a packet that was loaded and never sent.
-    lorvex_transmit_state& state = ring->transmit;
-    _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[state.next_to_use], buffer);
+    *buffer = VEK_NO_TRANSMIT_BUFFER;
+    if (!has_data) return VEK_SUCCESS;
+    *buffer = CopyToPool(handle, queue, packet, length, form);
+    if (*buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
+    DescribeBuffer(handle, *buffer, length, form, posted);
     return VEK_SUCCESS;
 }
 
-void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue,
-                    const LORVEX_DESCRIPTOR& descriptor) {
-    lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
-    _VekLorvexWriteSlot(*ring, ring->transmit.next_to_use, descriptor);
-    TakeLoaded(ring->transmit, 1);
-    MoveTail(handle, ring, _VekLorvexNextIndex(ring->transmit.next_to_use, ring->transmit.count));
+void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESCRIPTOR& descriptor,
+                    uint32_t buffer) {
+    _VekLorvexWithTxRings(handle, [&] {
+        lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
+        lorvex_transmit_state& state = ring->transmit;
+        // The slot may hold a packet that was loaded and never sent.
+        _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[state.next_to_use], buffer);
+        _VekLorvexWriteSlot(*ring, state.next_to_use, descriptor);
+        TakeLoaded(state, 1);
+        MoveTail(handle, ring, _VekLorvexNextIndex(state.next_to_use, state.count));
+    });
 }
 
 VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
@@ -514,18 +535,22 @@ VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring*
         uint32_t available = 0;
         return _VekLorvexCountFreeDescriptors(handle, queue, form, &available);
     }
-    _VekLorvexReplaceBuffer(handle, queue, ring->transmit.buffer_indexes[last]);
+    _VekLorvexWithTxRings(handle, [&] {
+        _VekLorvexReplaceBuffer(handle, queue, ring->transmit.buffer_indexes[last]);
+    });
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                           LORVEX_FORM form, uint32_t* count) {
-    const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
     uint32_t available = 0;
-    if (ring != nullptr && ring->ring != nullptr) {
-        const auto count_free = CountsByHead(handle) ? CountByHead : CountByDescriptors;
-        available = count_free(handle, *ring, queue, form);
-    }
+    _VekLorvexWithTxRings(handle, [&] {
+        available = CountFree(handle, queue, form);
+        // With so few a packet may be refused.
+        if (_VekCountFreeTransmitBuffers(handle) <= kNeededAtEndOfPacket) {
+            ReclaimFromOthers(handle, queue, form);
+        }
+    });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d TX resources available\n", available);
     if (count == nullptr) return VEK_INVALID_PARAMETER;
     *count = available;
@@ -557,9 +582,12 @@ VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
     if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
     const VEK_STATUS status = CopyBatchToPool(handle, queue, form, &batch);
     if (status == VEK_SUCCESS) {
-        FillRing(handle, *ring, queue, batch, tail, *count, form);
-        uint32_t& loaded = ring->transmit.loaded;
-        loaded = whole ? ring->transmit.count : std::max(loaded, *count);
+        _VekLorvexWithTxRings(handle, [&] {
+            FillRing(handle, *ring, queue, batch, tail, *count, form);
+            lorvex_transmit_state& state = ring->transmit;
+            state.loaded = whole ? state.count : std::max(state.loaded, *count);
+            state.unsent = true;
+        });
     }
     VekFreeMemory(batch.Buffers, file);
     return status;
@@ -583,14 +611,18 @@ VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     }
     // A tail that came to the head would send nothing, and lose what waits.
     *count = std::min({*count, open - 1, ring->transmit.loaded});
-    TakeLoaded(ring->transmit, *count);
-    const uint32_t size = ring->transmit.count;
-    for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, size)) {
-        LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);
-        descriptor.Word[3] &= ~LORVEX_TX_DONE;
-        _VekLorvexWriteSlot(*ring, index, descriptor, form);
-        CountInSoftware(handle, GetBits(descriptor.Word[2], LORVEX_TX_LENGTH));
-    }
-    MoveTail(handle, ring, index);
+    _VekLorvexWithTxRings(handle, [&] {
+        lorvex_transmit_state& state = ring->transmit;
+        const uint32_t size = state.count;
+        TakeLoaded(state, *count);
+        if (*count != 0) state.unsent = state.loaded != 0 && state.loaded != size;
+        for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, size)) {
+            LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);
+            descriptor.Word[3] &= ~LORVEX_TX_DONE;
+            _VekLorvexWriteSlot(*ring, index, descriptor, form);
+            CountInSoftware(handle, GetBits(descriptor.Word[2], LORVEX_TX_LENGTH));
+        }
+        MoveTail(handle, ring, index);
+    });
     return VEK_SUCCESS;
 }

@@ -30,7 +30,8 @@ VEK_STATUS _VekLorvexTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HAND
 VEK_STATUS _VekLorvexWaitForTransmitDone(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                          uint32_t polls, uint32_t queue);
 
-// Also gives the buffers of finished descriptors back to the pool.
+// Also gives the buffers of finished descriptors back to the pool; those of all queues when it has
+// hardly any left.
 VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                        uint32_t* count);
 
@@ -56,12 +57,13 @@ VEK_STATUS _VekLorvexAssignTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t q
 
 // ---- The steps that the first generation's revision 0 has in common with the others
 
-// Checks for room and, for a packet, puts it into a buffer that *posted and the ring then name.
+// Checks for room and, for a packet, puts it into the pool's *buffer, which *posted then names.
 VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
                                  uint32_t length, const void* descriptor, LORVEX_FORM form,
-                                 LORVEX_DESCRIPTOR* posted);
+                                 LORVEX_DESCRIPTOR* posted, uint32_t* buffer);
 // Writes the descriptor as it is and moves the tail behind it.
-void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESCRIPTOR& descriptor);
+void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESCRIPTOR& descriptor,
+                    uint32_t buffer);
 VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                    uint32_t polls, uint32_t queue, LORVEX_FORM form);
 VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue,

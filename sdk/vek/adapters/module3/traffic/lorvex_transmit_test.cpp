@@ -229,6 +229,28 @@ TEST(LorvexTransmit, ALoadGoesOnWithTheBuffersThatThePoolHas) {
               VEK_RESOURCE_UNAVAILABLE);
 }
 
+TEST(LorvexTransmit, FinishedBurstsOfOtherQueuesLeaveBuffersForAll) {
+    for (const LORVEX_TRAFFIC& how : {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {.Method = 4}}) {
+        SCOPED_TRACE(how.Method);
+        const LORVEX_LOOPBACK_BENCH bench(how);
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        const TEST_FRAME loaded = TestFrame(100, 99);
+        uint32_t count = 5;  // these wait for their turn while the pool runs dry
+        ASSERT_EQ(VekLoadPackets(handle, 0, loaded.data(), 100, 100, &count), VEK_SUCCESS);
+        const TEST_FRAME all = Frames(7, 70);
+        for (uint32_t queue = 1; queue < 60; ++queue) {
+            ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
+            count = 7;
+            ASSERT_EQ(VekTransmitPackets(handle, queue, all.data(), all.size(), 70, &count),
+                      VEK_SUCCESS);
+            for (uint32_t n = 0; n < 7; ++n) ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(70, n));
+        }
+        count = 5;
+        ASSERT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        for (uint32_t n = 0; n < 5; ++n) ASSERT_EQ(ReceiveTestFrame(handle), loaded);
+    }
+}
+
 TEST(LorvexTransmit, HeadAndTailOutsideTheRingAreNoIndex) {
     for (const uint32_t revision : {0, 1}) {
         for (const uint32_t value : {32u, ~0u}) {

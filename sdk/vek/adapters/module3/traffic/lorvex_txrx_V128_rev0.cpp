@@ -25,13 +25,14 @@ VEK_STATUS _VekLorvexV128Rev0TransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE
                                                               uint32_t length, uint32_t* flags,
                                                               void* descriptor) {
     LORVEX_DESCRIPTOR posted;
-    const VEK_STATUS status =
-        _VekLorvexPreparePost(handle, queue, packet, length, descriptor, kInverted, &posted);
+    uint32_t buffer = VEK_NO_TRANSMIT_BUFFER;
+    const VEK_STATUS status = _VekLorvexPreparePost(handle, queue, packet, length, descriptor,
+                                                    kInverted, &posted, &buffer);
     if (status != VEK_SUCCESS) return status;
     TracePost(queue, posted);
     posted = _VekLorvexInvert(posted);
     TracePost(queue, posted);
-    _VekLorvexPost(handle, queue, posted);
+    _VekLorvexPost(handle, queue, posted, buffer);
     return VEK_SUCCESS;
 }
 

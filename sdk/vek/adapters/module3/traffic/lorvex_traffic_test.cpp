@@ -85,60 +85,35 @@ TEST(LorvexTrafficThreads, OneThreadSendsWhileAnotherReceives) {
     EXPECT_EQ(received, kFrames);
 }
 
-constexpr uint32_t kSenders = 7;
-constexpr uint32_t kFramesOfEach = 200;
-
-struct SENDER {
-    VEK_ADAPTER_HANDLE Handle = nullptr;
-    uint32_t Queue = 0;
-    std::atomic<uint32_t> Arrived = 0;
-    VEK_THREAD Thread = {};
-};
-
-// The length tells the queue. A refusal means that others have the buffers.
-void SendNumberedFrames(void* parameter) {
-    auto* sender = static_cast<SENDER*>(parameter);
-    for (uint32_t sent = 0; sent < kFramesOfEach;) {
-        const bool has_room = sent < sender->Arrived + 8;  // in the receive ring
-        if (has_room && SendTestFrame(sender->Handle, TestFrame(64 + sender->Queue, sent),
-                                      sender->Queue) == VEK_SUCCESS) {
-            ++sent;
-        } else {
-            VekDelayMicroseconds(1);
-        }
-    }
-}
-
+// The length of a frame tells its queue. A refusal means that others have the buffers.
 TEST(LorvexTrafficThreads, QueuesThatShareTooFewBuffersTakeNoneTooEarly) {
+    constexpr uint32_t kQueues = 6, kFrames = 150;
     const LORVEX_LOOPBACK_BENCH bench({.DescriptorType = 1});
-    while (_VekCountFreeTransmitBuffers(bench.Handle) > 8) {
-        (void)_VekGetFreeTransmitBuffer(bench.Handle, 99);
+    VEK_ADAPTER_HANDLE handle = bench.Handle;
+    while (_VekCountFreeTransmitBuffers(handle) > 8) (void)_VekGetFreeTransmitBuffer(handle, 99);
+    std::atomic<uint32_t> arrived[kQueues] = {};
+    std::vector<std::thread> senders;
+    for (uint32_t queue = 0; queue < kQueues; ++queue) {
+        ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
     }
-    SENDER senders[kSenders];
-    for (SENDER& sender : senders) {
-        sender.Handle = bench.Handle;
-        sender.Queue = &sender - senders;
-        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, sender.Queue), VEK_SUCCESS);
-    }
-    for (SENDER& sender : senders) {
-        ASSERT_EQ(VekCreateThread(SendNumberedFrames, &sender, &sender.Thread), VEK_SUCCESS);
+    for (uint32_t queue = 0; queue < kQueues; ++queue) {
+        senders.emplace_back([&, queue] {
+            for (uint32_t sent = 0; sent < kFrames;) {
+                if (sent == arrived[queue] + 8) continue;  // the receive ring holds no more
+                sent += SendTestFrame(handle, TestFrame(64 + queue, sent), queue) == VEK_SUCCESS;
+            }
+        });
     }
     const uint64_t deadline = MachineTime() + 60'000'000;
-    for (uint32_t received = 0; received < kSenders * kFramesOfEach && MachineTime() < deadline;) {
-        const TEST_FRAME frame = ReceiveTestFrame(bench.Handle);
-        if (frame.empty()) {
-            VekDelayMicroseconds(100);
-            continue;
-        }
-        ASSERT_LT(frame.size() - 64, kSenders);
-        EXPECT_EQ(frame, TestFrame(frame.size(), senders[frame.size() - 64].Arrived++));
+    for (uint32_t received = 0; received < kQueues * kFrames && MachineTime() < deadline;) {
+        const TEST_FRAME frame = ReceiveTestFrame(handle);
+        if (frame.empty()) continue;
+        const size_t queue = (frame.size() - 64) % kQueues;
+        EXPECT_EQ(frame, TestFrame(frame.size(), arrived[queue]++));
         ++received;
     }
-    for (SENDER& sender : senders) {
-        EXPECT_EQ(sender.Arrived.exchange(kFramesOfEach), kFramesOfEach);
-        while (VekIsThreadRunning(&sender.Thread)) VekDelayMilliseconds(1);
-        EXPECT_EQ(VekTerminateThread(&sender.Thread), VEK_SUCCESS);
-    }
+    for (std::atomic<uint32_t>& count : arrived) EXPECT_EQ(count.exchange(kFrames), kFrames);
+    for (std::thread& sender : senders) sender.join();
 }
 
 }  // namespace

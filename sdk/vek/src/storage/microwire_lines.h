@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <limits>
 
+#include "registers/confirmed_read.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/registers.h"
@@ -75,7 +76,11 @@ private:
 
     VEK_STATUS ReadControl(REGISTER* value) const {
         if constexpr (sizeof(REGISTER) == 1) return VekReadMacRegister8(Handle, Control, value);
-        if constexpr (sizeof(REGISTER) == 4) return VekReadMacRegister32(Handle, Control, value);
+        if constexpr (sizeof(REGISTER) == 4) {
+            // Such a register has other fields, which a lost read of 0 would clear.
+            return Known ? VekReadMacRegister32(Handle, Control, value)
+                         : _VekReadConfirmedMacRegister32(Handle, Control, value);
+        }
     }
     VEK_STATUS WriteControl() const {
         if constexpr (sizeof(REGISTER) == 1) return VekWriteMacRegister8(Handle, Control, Value);

@@ -96,10 +96,12 @@ constexpr int32_t ROF_CLASS_HEX_NO_BACKSPACE = 3;
 constexpr int32_t ROF_CLASS_BITS = 4;
 constexpr int32_t ROF_CLASS_ANY = 5;
 
-constexpr uint32_t ROF_EDIT_OPTION_AT_END = 1;  // else typing begins over the first character
+constexpr uint32_t ROF_EDIT_OPTION_AT_END = 1;     // else typing begins over the first character
+constexpr uint32_t ROF_EDIT_OPTION_ONLY_TEXT = 2;  // keys from ROF_EDIT_F1 on do nothing
 
 // Edits the text, which the caller has shown at the cursor and which has room for `width` + 1
 // characters. Typing overwrites. Backspace in the middle leaves a gap, at which the text ends
 // unless the next character fills it. With `arrows_stay` Left and Right move within the text.
+// Of a text that is longer than `width`, window mode shows the part before the cursor.
 ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, uint32_t options,
                             bool arrows_stay);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "rof/text.h"
+#include "vek/os.h"
 #include "windows/drawing.h"
 
 namespace {
@@ -23,15 +24,18 @@ constexpr struct {
     {ROF_KEY_INSERT, true, ROF_EDIT_INSERT},
 };
 
+struct PLACE {
+    uint8_t Row;
+    uint8_t Column;
+};
+
 struct LINE {
     char* Text;
     size_t Length;
     size_t Position;
-};
-
-struct PLACE {
-    uint8_t Row;
-    uint8_t Column;
+    size_t Width;
+    PLACE Start;
+    bool ShowsPart = false;  // the text was longer than the field
 };
 
 PLACE Cursor() {
@@ -42,6 +46,15 @@ PLACE Cursor() {
 
 void MoveCursor(PLACE from, int columns) {
     (void)RofSetCursorPos(from.Row, std::clamp<int>(from.Column + columns, 0, ROF_SCREEN_COLUMNS));
+}
+
+void ShowPart(const LINE& line) {
+    const size_t first = line.Position - std::min(line.Position, line.Width);
+    const int width = static_cast<int>(line.Width);
+    char part[ROF_SCREEN_COLUMNS];
+    FormatText(part, "%-*.*s", width, width, line.Text + first);
+    RofPutText(line.Start.Row, line.Start.Column, part);
+    MoveCursor(line.Start, static_cast<int>(line.Position - first));
 }
 
 void Echo(const char* text) {
@@ -71,6 +84,7 @@ void Backspace(LINE* line) {
     if (line->Position == line->Length) --line->Length;
     line->Text[--line->Position] = '\0';
     if (!RofIsWindowMode()) return Echo("\b \b");
+    if (line->ShowsPart) return ShowPart(*line);
     RofPutSpaces(cursor.Row, cursor.Column - 1, 1);
     MoveCursor(cursor, -1);
 }
@@ -91,10 +105,11 @@ void Type(LINE* line, char c) {
 void Step(LINE* line, int direction) {
     if (!RofIsWindowMode() || line->Position == (direction < 0 ? 0 : line->Length)) return;
     line->Position += direction;
+    if (line->ShowsPart) return ShowPart(*line);
     MoveCursor(Cursor(), direction);
 }
 
-ROF_EDIT_RESULT Edit(LINE* line, size_t width, int32_t character_class, bool arrows_stay) {
+ROF_EDIT_RESULT Edit(LINE* line, int32_t character_class, bool only_text, bool arrows_stay) {
     for (;;) {
         ROF_KEY key;
         (void)RofGetKey(&key);
@@ -103,9 +118,12 @@ ROF_EDIT_RESULT Edit(LINE* line, size_t width, int32_t character_class, bool arr
             Backspace(line);
         } else if (RofGetKeyResult(key, &result)) {
             const bool is_arrow = result == ROF_EDIT_LEFT || result == ROF_EDIT_RIGHT;
-            if (!is_arrow || !arrows_stay) return result;
-            Step(line, result == ROF_EDIT_LEFT ? -1 : 1);
-        } else if (line->Position < width && key.Ordinary == 1 &&
+            if (is_arrow && arrows_stay) {
+                Step(line, result == ROF_EDIT_LEFT ? -1 : 1);
+            } else if (!only_text || result < ROF_EDIT_F1) {
+                return result;
+            }
+        } else if (line->Position < line->Width && key.Ordinary == 1 &&
                    IsInClass(key.Code, character_class)) {
             Type(line, key.Code);
         }
@@ -130,17 +148,19 @@ bool RofGetKeyResult(const ROF_KEY& key, ROF_EDIT_RESULT* result) {
 ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, uint32_t options,
                             bool arrows_stay) {
     if (text == nullptr) return ROF_EDIT_ENTER;
-    LINE line = {text, strlen(text), 0};
+    LINE line = {text, strlen(text), 0, std::min<size_t>(width, ROF_SCREEN_COLUMNS - 1), Cursor()};
     const bool cursor_was_visible = RofIsCursorVisible();
     if (RofIsWindowMode()) {
         RofShowCursor(true);
         if ((options & ROF_EDIT_OPTION_AT_END) != 0) {
             line.Position = line.Length;
-            MoveCursor(Cursor(), line.Length);
+            MoveCursor(line.Start, line.Length);
         }
+        line.ShowsPart = line.Length > line.Width;
+        if (line.ShowsPart) ShowPart(line);
     }
     const ROF_EDIT_RESULT result =
-        Edit(&line, std::min<size_t>(width, ROF_SCREEN_COLUMNS - 1), character_class, arrows_stay);
+        Edit(&line, character_class, (options & ROF_EDIT_OPTION_ONLY_TEXT) != 0, arrows_stay);
     text[line.Length] = '\0';
     if (RofIsWindowMode()) RofShowCursor(cursor_was_visible);
     return result;

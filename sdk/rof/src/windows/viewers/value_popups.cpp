@@ -40,6 +40,7 @@ int32_t RightmostColumn(int32_t inner_width) { return std::max(kLastInnerColumn 
 void InitField(ROF_CONTROL* field, int32_t kind, uint8_t width, const char* text) {
     (void)RofInitControl(field, kind, true);
     field->Width = width;
+    field->EditOptions = ROF_EDIT_OPTION_ONLY_TEXT;  // another key would end the run, and save
     field->Escape = RofOnEscEvent;
     FormatText(field->Text, "%s", text);
 }
@@ -75,7 +76,15 @@ bool HandOut(const ROF_CONTROL& field, char* text) {
     return true;
 }
 
+bool MayEnd(ROF_CONTROL* field) {
+    return RofGetPendingEvent() == ROF_EVENT_ESC || NormalizeHex(field->Text);
+}
+
 // ---- The binary popup: controls[0] is the hexadecimal field, 1 to `digits` are the nibbles
+
+void GoOnFromNibble(ROF_CONTROL* nibble, ROF_EDIT_RESULT key) {
+    RofSetPendingEvent(static_cast<uint16_t>(nibble->UserNumber));
+}
 
 void InitNibbles(ROF_CONTROL* controls, uint32_t digits, PLACE corner) {
     for (uint32_t i = 1; i <= digits; ++i) {
@@ -86,6 +95,7 @@ void InitNibbles(ROF_CONTROL* controls, uint32_t digits, PLACE corner) {
         nibble.Right = &controls[i < digits ? i + 1 : 1];
         nibble.Up = &controls[0];
         nibble.Accept = RofEditNibbleBits;
+        nibble.OnFunctionKey = GoOnFromNibble;
         nibble.Escape = RofOnEscEvent;
         nibble.SecondUserPointer = &controls[0];
         nibble.UserNumber = i;
@@ -131,8 +141,8 @@ void RunBinaryPopup(ROF_CONTROL* controls, uint32_t digits) {
         RofSetPendingEvent(ROF_EVENT_NONE);
         RofRunControls(&controls[focus <= digits ? focus : 0]);
         const uint16_t event = RofGetPendingEvent();
-        const bool nibble_edited = event >= 1 && event <= digits;
-        if (!nibble_edited && NormalizeHex(controls[0].Text)) return;
+        const bool on_nibble = event >= 1 && event <= digits;
+        if (!on_nibble && MayEnd(&controls[0])) return;
     }
 }
 
@@ -159,9 +169,9 @@ bool RofHexPopup(char* text, uint8_t width) {
     InitField(&field, ROF_CONTROL_HEX_ARROWS, width, text);
     FrameAtCursor(&field);
     do {
-        RofSetPendingEvent(ROF_EVENT_NONE);  // an Esc that ended an earlier screen or was refused
+        RofSetPendingEvent(ROF_EVENT_NONE);  // an Esc that ended an earlier screen
         RofRunControls(&field);
-    } while (!NormalizeHex(field.Text));
+    } while (!MayEnd(&field));
     (void)RofRestoreScreen(under_hex_popup);
     return HandOut(field, text);
 }

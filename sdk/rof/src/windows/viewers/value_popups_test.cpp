@@ -10,6 +10,8 @@ namespace {
 
 TEST(ValuePopups, GiveWhatWasEnteredAndTheScreenBack) {
     const std::string third_nibble = kDown + kRight + kRight + kEnter;
+    std::string other_keys = kHome + kEnd + kPageUp + kPageDown + kInsert + kDelete;
+    for (int key = 1; key <= 10; ++key) other_keys += FunctionKey(key);
     struct {
         const char* what;
         bool (*popup)(char*, uint8_t);
@@ -20,7 +22,14 @@ TEST(ValuePopups, GiveWhatWasEnteredAndTheScreenBack) {
         {"upper case", RofPromptHexValue, "1234", "ag" + kEnter, "A234"},
         {"Esc", RofHexPopup, "1234", "a" + kEsc, nullptr},
         {"sent back", RofHexPopup, "x234", kEnter + "5" + kEnter, "5234"},
-        {"Esc does not count when sent back", RofHexPopup, "x234", kEsc + "5" + kEnter, "5234"},
+        {"Esc, whatever the text", RofHexPopup, "x234", kEnter + kEsc, nullptr},
+        {"Esc in the binary popup, whatever the text", RofEditHexBinary, "123 ", kEsc, nullptr},
+        {"other keys leave the popup open", RofHexPopup, "00000000",
+         "12" + other_keys + "34" + kEnter, "12340000"},
+        {"other keys on field, nibble and bits", RofEditHexBinary, "1234",
+         "a" + other_keys + third_nibble + "11" + other_keys + "00" + kEnter + other_keys + kRight +
+             kEnter + "1" + kEnter + kUp + kTab,
+         "A2CC"},
         {"wide", RofEditHexBinary, "000000001", kDown + "f" + kEnter, "F00000001"},
         {"Esc on a nibble", RofEditHexBinary, "1234", "a" + kDown + kEsc, nullptr},
         {"focus stays on the nibble", RofEditHexBinary, "1234",

@@ -54,7 +54,8 @@ uint8_t RofBitCountToDigits(uint8_t count);
 // A value field is a button with the value in hexadecimal. Its SecondUserPointer is the adapter and
 // its UserPointer the row; without a row its UserNumber is the register.
 // Writes a Modified field whose text has Width digits, and clears the flag. Any other text gives an
-// error box; so does a bit field whose register cannot be read. A failed write is not reported.
+// error box; so does a bit field whose register cannot be read, and so does a failed write, after
+// which the field shows what has been read again.
 ROF_CONTROL* RofWriteRegisterValue(ROF_CONTROL* field, ROF_REGISTER_KIND kind);
 
 // Accept: edits the value, writes it, and goes on running the form from this field. A write to

@@ -123,7 +123,9 @@ TEST(OtherFamilies, TheListOfAFirst10GbEAdapterWritesTheRegisterThatItShows) {
     console.Press(FunctionKey(7) + Answer("3"));
     console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 BEEF")); }).Press(Edit("a"));
     console.Press(FunctionKey(7) + Answer("2"));  // a device that the adapter refuses
-    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 0000")); }).Press(Edit("f") + kEsc);
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x8123 0000")); }).Press(Edit("f"));
+    console.Then([&] { EXPECT_TRUE(console.Shows(VekDescribeStatus(VEK_INVALID_PARAMETER))); });
+    console.Press(kEnter).Then([&] { EXPECT_TRUE(console.Shows("0x8123 0000")); }).Press(kEsc);
     EXPECT_EQ(RofShowPhyRegisters(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
     EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xAEEF);
 }
@@ -135,7 +137,7 @@ TEST(OtherFamilies, ARowWithoutADeviceDoesNotChangeThatOfTheNextRow) {
     optics[MachinePhyPlace(3, 0x8123)] = 0xBEEF;
     const ROF_REGISTER_ENTRY rows[] = {{0x8123, 0, 0, 0, ROF_REGISTER_PHY, "a"},
                                        {0x8123, 3, 0, 0, ROF_REGISTER_PHY, "b"}};
-    console.Press(Edit("7") + kEsc);
+    console.Press(Edit("7") + kEnter + kEsc);  // the write to no device is reported
     EXPECT_EQ(RofShowRegisterTable(bench.Handle, rows, 2, nullptr, ""), VEK_SUCCESS);
     EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xBEEF);
 }

@@ -49,19 +49,32 @@ VEK_STATUS ReadWord(const ROF_REGISTER_TARGET& target, uint16_t* word) {
 }
 
 // As RofWriteRegister.
-bool WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value) {
+VEK_STATUS WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value, bool* page_selected) {
     const auto& [adapter, kind, offset, page, keeps_device] = target;
     if (IsByMediaType(adapter)) {
-        if (SelectDevice(target) == VEK_SUCCESS) {
-            (void)VekWritePhyRegister16(adapter, offset, value);
-        }
-        return false;
+        const VEK_STATUS status = SelectDevice(target);
+        return status == VEK_SUCCESS ? VekWritePhyRegister16(adapter, offset, value) : status;
     }
-    (void)VekWritePhyRegister16Ex(adapter, page, offset, value);
+    const VEK_STATUS status = VekWritePhyRegister16Ex(adapter, page, offset, value);
+    if (status != VEK_SUCCESS) return status;
     const auto reg = static_cast<uint16_t>(offset);
-    if (VekFilterPhyRegisterValue(adapter, reg, &value) != 1) return false;
-    RofRegisterSelectors().PhyPage = value;
-    return true;
+    *page_selected = VekFilterPhyRegisterValue(adapter, reg, &value) == 1;
+    if (*page_selected) RofRegisterSelectors().PhyPage = value;
+    return VEK_SUCCESS;
+}
+
+// An EEPROM without manageability areas answers as if they could not be read.
+bool HasNoAreas(VEK_STATUS manageability) {
+    return manageability == VEK_NOT_IMPLEMENTED || manageability == VEK_EEPROM_INDEX_BAD ||
+           manageability == VEK_EEPROM_READ_FAILED;
+}
+
+VEK_STATUS WriteEeprom(const ROF_REGISTER_TARGET& target, uint16_t word) {
+    VEK_STATUS status = VekWriteEeprom16(target.Adapter, target.Offset, word);
+    const VEK_STATUS areas = VekUpdateManageabilityChecksums(target.Adapter, nullptr, 0);
+    if (!HasNoAreas(areas)) status = VekFirstFailure(status, areas);
+    const VEK_STATUS own = VekUpdateEepromChecksum(target.Adapter);  // last: it covers the others
+    return own != VEK_NOT_IMPLEMENTED ? VekFirstFailure(status, own) : status;
 }
 
 }  // namespace
@@ -137,42 +150,34 @@ VEK_STATUS RofReadRegister(const ROF_REGISTER_TARGET& target, uint32_t* value) {
     return VEK_INVALID_PARAMETER;
 }
 
-bool RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value) {
+VEK_STATUS RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value,
+                            bool* page_selected) {
+    *page_selected = false;
     const VEK_ADAPTER_HANDLE adapter = target.Adapter;
     const auto word = static_cast<uint16_t>(value);
     switch (target.Kind) {
         case ROF_REGISTER_MAC:
         case ROF_REGISTER_MAC_SHORT:
-            (void)VekWriteMacRegister32(adapter, target.Offset, value);
-            break;
+            return VekWriteMacRegister32(adapter, target.Offset, value);
         case ROF_REGISTER_INDIRECT:
-            (void)VekWriteIndirectRegister(adapter, target.Offset, value);
-            break;
+            return VekWriteIndirectRegister(adapter, target.Offset, value);
         case ROF_REGISTER_MPHY:
-            (void)VekWriteMphyRegister(adapter, target.Offset, value, 0);
-            break;
+            return VekWriteMphyRegister(adapter, target.Offset, value, 0);
         case ROF_REGISTER_MVRX:
-            (void)VekWriteSbMvrxRegister(adapter, target.Offset, target.Page, value);
-            break;
+            return VekWriteSbMvrxRegister(adapter, target.Offset, target.Page, value);
         case ROF_REGISTER_PCI:
         case ROF_REGISTER_PCI_EXPRESS:
-            (void)WriteConfig(target, value);
-            break;
+            return WriteConfig(target, value);
         case ROF_REGISTER_PHY:
-            return WritePhy(target, word);
+            return WritePhy(target, word, page_selected);
         case ROF_REGISTER_EEPROM:
-            (void)VekWriteEeprom16(adapter, target.Offset, word);
-            (void)VekUpdateManageabilityChecksums(adapter, nullptr, 0);
-            (void)VekUpdateEepromChecksum(adapter);  // last: it covers the others
-            break;
+            return WriteEeprom(target, word);
         case ROF_REGISTER_I2C:
-            (void)VekWriteI2CCombined(adapter, static_cast<uint16_t>(target.Offset), word,
-                                      I2CAddress());
-            break;
+            return VekWriteI2CCombined(adapter, static_cast<uint16_t>(target.Offset), word,
+                                       I2CAddress());
         case ROF_REGISTER_ANALOG:
-            (void)VekWriteI2CBlock(adapter, target.Page, target.Offset,
-                                   static_cast<uint8_t>(value));
-            break;
+            return VekWriteI2CBlock(adapter, target.Page, target.Offset,
+                                    static_cast<uint8_t>(value));
     }
-    return false;
+    return VEK_INVALID_PARAMETER;
 }

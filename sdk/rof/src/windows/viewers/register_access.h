@@ -26,6 +26,7 @@ ROF_REGISTER_TARGET RofTargetOfRow(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTE
 uint32_t RofRegisterBits(ROF_REGISTER_KIND kind);
 // After a failure *value is what the library has left there, else 0.
 VEK_STATUS RofReadRegister(const ROF_REGISTER_TARGET& target, uint32_t* value);
-// True: it was the page register of a PHY, whose other registers may be another page's now. The PHY
-// page of the selectors has followed.
-bool RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value);
+// The first failure. An EEPROM's checksums are updated after one too.
+// *page_selected: it was the page register of a PHY, whose other registers may be another page's
+// now. The PHY page of the selectors has followed.
+VEK_STATUS RofWriteRegister(const ROF_REGISTER_TARGET& target, uint32_t value, bool* page_selected);

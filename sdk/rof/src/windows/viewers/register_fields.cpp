@@ -7,6 +7,7 @@
 #include "rof/text.h"
 #include "rof/value_popups.h"
 #include "vek/operations.h"
+#include "vek/os.h"
 #include "windows/viewers/register_access.h"
 
 namespace {
@@ -32,26 +33,33 @@ ROF_REGISTER_TARGET TargetOf(const ROF_CONTROL& field, ROF_REGISTER_KIND kind) {
             kind == ROF_REGISTER_MVRX ? selectors.SidebandPort : selectors.PhyPage};
 }
 
-enum class OUTCOME { DONE, NOT_READABLE, PAGE_SELECTED };  // not readable: nothing was written
+// Not readable: nobody knows whether the register has the value that the field shows.
+enum class OUTCOME { DONE, NOT_READABLE, PAGE_SELECTED };
 
-OUTCOME MergeAndWrite(const ROF_CONTROL& field, const ROF_REGISTER_TARGET& target) {
+OUTCOME MergeAndWrite(ROF_CONTROL* field, const ROF_REGISTER_TARGET& target) {
     const uint32_t register_bits = RofRegisterBits(target.Kind);
     if (register_bits == 0) return OUTCOME::DONE;
-    const auto* row = static_cast<const ROF_REGISTER_ROW*>(field.UserPointer);
+    const auto* row = static_cast<const ROF_REGISTER_ROW*>(field->UserPointer);
     const uint8_t first_bit = row != nullptr ? row->FirstBit : 0;
     const uint8_t count = row != nullptr ? row->BitCount : 0;
     const bool whole_register = count == 0 || (first_bit == 0 && count >= register_bits);
 
     uint32_t current = 0;
-    const VEK_STATUS status = RofReadRegister(target, &current);
+    VEK_STATUS status = RofReadRegister(target, &current);
     if (status != VEK_SUCCESS && !whole_register) {  // the other bits are not known
         RofShowError("%s", VekDescribeStatus(status));
         return OUTCOME::NOT_READABLE;
     }
-    const auto bits = static_cast<uint32_t>(RofHexToUint64(field.Text));
-    const bool page_selected =
-        RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count));
-    return page_selected ? OUTCOME::PAGE_SELECTED : OUTCOME::DONE;
+    const auto bits = static_cast<uint32_t>(RofHexToUint64(field->Text));
+    bool page_selected = false;
+    status =
+        RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count), &page_selected);
+    if (status == VEK_SUCCESS) return page_selected ? OUTCOME::PAGE_SELECTED : OUTCOME::DONE;
+
+    RofShowError("%s", VekDescribeStatus(status));
+    if (RofReadRegister(target, &current) != VEK_SUCCESS) return OUTCOME::NOT_READABLE;
+    FormatText(field->Text, "%0*X", field->Width, RofGetBitField(current, first_bit, count));
+    return OUTCOME::DONE;
 }
 
 OUTCOME WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
@@ -62,7 +70,7 @@ OUTCOME WriteField(ROF_CONTROL* field, ROF_REGISTER_KIND kind) {
             "Please correct this now.",
             field->Text);
     } else if (field->Modified) {
-        outcome = MergeAndWrite(*field, TargetOf(*field, kind));
+        outcome = MergeAndWrite(field, TargetOf(*field, kind));
     }
     if (field->Kind == ROF_CONTROL_BUTTON) {
         RofButtonLeave(field);

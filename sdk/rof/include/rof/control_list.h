@@ -24,7 +24,7 @@ struct ROF_CONTROL_NODE {
 struct ROF_CONTROL_LIST {
     ROF_CONTROL_NODE* First;
     uint32_t Count;
-    uint8_t VisibleRows;  // 0: all; a list that has at least two items more scrolls
+    uint8_t VisibleRows;  // 0: all. With two items more, or too many for the screen, it scrolls
     uint8_t Selected;     // highlighted first
     bool ItemHotKeys;
     bool FullScreen;
@@ -36,7 +36,9 @@ struct ROF_CONTROL_LIST {
     uint8_t Left;
     uint8_t DescriptionRow;
     uint8_t DescriptionColumn;
-    uint8_t RowsKeptFree;  // below a centred list
+    uint8_t DescriptionWidth;  // 0: up to the screen's edge
+    uint8_t RowsKeptFree;      // below a centred list
+    uint8_t RowsTaken;         // at the foot of the screen, which the list does not cover
     uint8_t MinimumWidth;
     ROF_COLOR_PAIR* FrameColors;
     ROF_COLOR_PAIR* PanelColors;

@@ -83,7 +83,7 @@ ROF_STATUS RofAddMacRegisterRow(ROF_REGISTER_SCREEN* screen, uint32_t offset, co
 
 // The longest name of the rows from `start` to before `end`; of all rows when the two are equal.
 uint32_t RofGetRowNameWidth(const ROF_REGISTER_SCREEN* screen, uint32_t start, uint32_t end);
-// ROF_SCREEN_TOO_WIDE, after an error box.
+// ROF_SCREEN_TOO_WIDE, or ROF_OUT_OF_RANGE for too many rows, after an error box.
 ROF_STATUS RofLayoutRegisterScreen(ROF_REGISTER_SCREEN* screen);
 // Reads and draws all rows; an editable screen then runs until a key sets the pending event.
 // 1 for a kind that cannot be read, ROF_ALLOCATION_FAILED without rows.

@@ -9,7 +9,8 @@ struct ROF_COLOR_PAIR {
     int32_t Foreground;
 };
 
-// The rectangle includes its corners; a shadow takes its last row and column.
+// The rectangle includes its corners; a shadow takes its last row and column. Three rows or columns
+// have no shadow.
 struct ROF_WINDOW {
     uint8_t Top = 0;
     uint8_t Left = 0;

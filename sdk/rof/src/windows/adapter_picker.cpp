@@ -254,9 +254,9 @@ void RofSetPromptForSingleAdapter(bool on) { g_prompt_for_single_adapter = on; }
 void RofSetImpersonation(bool on) { g_impersonation = on; }
 
 void RofDrawFooterWindow(const char* title) {
-    const int bottom = RofGetBottomRow();
-    RofDrawStyledWindow(bottom - (RofGetScreenStyle()->Shadow != 0 ? 4 : 3), 2, bottom - 1, 78,
-                        title);
+    const int shadow = RofGetScreenStyle()->Shadow != 0 ? 1 : 0;
+    const int last_row = RofGetBottomRow() - 1 - shadow;
+    RofDrawStyledWindow(last_row - 2, 2, last_row, 78 - shadow, title);
 }
 
 void RofPrintToolVersion(const char* version) { std::printf("\nTool version: %s\n", version); }
@@ -292,10 +292,9 @@ uint32_t RofRunPlainAdapterPicker(TULM_ADAPTER_LIST* adapters, uint32_t count) {
 }
 
 void RofDrawPickerFrame(const ROF_CONTROL_LIST* list, uint32_t count, const char* title) {
-    const int no_shadow = RofGetScreenStyle()->Shadow == 0 ? 1 : 0;
     const int item_rows = std::min<uint32_t>(count, kVisibleRows) + 1;
-    RofDrawStyledWindow(list->Top - 1, list->Left, item_rows + 5 - no_shadow,
-                        ROF_SCREEN_COLUMNS - 2 * list->Left - no_shadow, title);
+    RofDrawStyledWindow(list->Top - 1, list->Left, item_rows + 4,
+                        ROF_SCREEN_COLUMNS - 2 * list->Left - 1, title);
     RofUseColors(RofGetHotKeyForeground(), RofGetWindowBackground());
     RofPutText(list->Top, list->Left + 2,
                "Num Description                                       Device-Id  Location");

@@ -154,6 +154,28 @@ CONSOLE::PLACE CONSOLE::Find(const std::string& text) const {
     return {-1, -1};
 }
 
+CONSOLE::PLACE CONSOLE::BrokenFrame() const {
+    const auto& cells = MachineConsole().Cells;
+    const auto is = [&](int row, int column, char line) {
+        return row < MachineConsole().WindowRows && column < MACHINE_CONSOLE_COLUMNS &&
+               cells[row][column].Character == line;
+    };
+    for (int top = 0; top < MachineConsole().WindowRows; ++top) {
+        for (int left = 0; left < MACHINE_CONSOLE_COLUMNS; ++left) {
+            if (!is(top, left, '\xC9')) continue;
+            int bottom = top + 1;
+            while (is(bottom, left, '\xBA')) ++bottom;
+            int right = left + 1;
+            while (is(bottom, right, '\xCD')) ++right;
+            bool whole = is(bottom, left, '\xC8') && is(bottom, right, '\xBC');
+            whole &= is(top, right, '\xBB');  // between these corners stands the title
+            for (int row = top + 1; row < bottom; ++row) whole &= is(row, right, '\xBA');
+            if (!whole) return {top, left};
+        }
+    }
+    return {-1, -1};
+}
+
 CONSOLE::PLACE CONSOLE::Cursor() const { return {MachineConsole().Row, MachineConsole().Column}; }
 
 bool CONSOLE::CursorIsVisible() const { return MachineConsole().CursorVisible; }

@@ -58,6 +58,8 @@ struct CONSOLE {
         bool operator==(const PLACE&) const = default;
     };
     PLACE Find(const std::string& text) const;  // the first from the top; {-1, -1}: nowhere
+    // The corner of the first frame, from the top, that something has been printed on; {-1, -1}.
+    PLACE BrokenFrame() const;
     PLACE Cursor() const;
     bool CursorIsVisible() const;
     // Gives every cell a character and colours of its own, so that a missed one shows afterwards.

@@ -5,6 +5,7 @@
 #include "machine/system/console.h"
 #include "testing/computer_fixture.h"
 #include "testing/fail_each_step_fixture.h"
+#include "vek/os.h"
 #include "windows/console_fixture.h"
 
 namespace {
@@ -81,6 +82,15 @@ TEST_F(List, ScrollsByRowsAndPages) {
 
     Build(0, 0);
     EXPECT_EQ(Run(""), ROF_LIST_CANCEL);
+}
+
+TEST_F(List, WithoutAFrameLeavesNoEndsOfLongerItems) {
+    Build(10, 3);
+    list.Frame = false;
+    FormatText(RofGetControlNode(&list, 1)->Control->Text, "a longer item");
+    console.Press(kDown).Then([&] { EXPECT_TRUE(console.Shows("a longer item")); });
+    console.Press(Times(4, kDown)).Then([&] { EXPECT_FALSE(console.Shows("item")); });
+    EXPECT_EQ(Run(kEsc), ROF_LIST_CANCEL);
 }
 
 TEST_F(List, ItsHotKeysGetTheCurrentItem) {

@@ -128,10 +128,18 @@ void SwapColors(ROF_CONTROL* control) {
     std::swap(control->Background, control->HighlightBackground);
 }
 
-void PutPaddedText(const ROF_CONTROL* control) {
+uint32_t EditOptions(const ROF_CONTROL* field) {
+    return field->Kind != ROF_CONTROL_TEXT || field->TextHasOptions ? field->EditOptions : 0;
+}
+
+// Of a text longer than the field, the part where editing begins.
+void PutPaddedText(const ROF_CONTROL* field) {
+    const size_t length = strlen(field->Text);
+    const bool at_end = (EditOptions(field) & ROF_EDIT_OPTION_AT_END) != 0;
+    const char* part = field->Text + (at_end && length > field->Width ? length - field->Width : 0);
     char text[ROF_SCREEN_COLUMNS + 1];
-    FormatText(text, "%-*s", control->Width, control->Text);
-    RofPutText(control->Row, control->Column, text);
+    FormatText(text, "%-*.*s", field->Width, field->Width, part);
+    RofPutText(field->Row, field->Column, text);
 }
 
 bool HasShadow(const ROF_CONTROL* bar) {
@@ -223,10 +231,9 @@ ROF_EDIT_RESULT RofRunEditField(ROF_CONTROL* control) {
     memcpy(before, control->Text, sizeof before);
 
     (void)RofSetCursorPos(control->Row, control->Column);
-    const bool has_options = control->Kind != ROF_CONTROL_TEXT || control->TextHasOptions;
     const ROF_EDIT_RESULT result =
-        RofEditLine(control->Text, control->Width, editor->CharacterClass,
-                    has_options ? control->EditOptions : 0, editor->ArrowsStay);
+        RofEditLine(control->Text, control->Width, editor->CharacterClass, EditOptions(control),
+                    editor->ArrowsStay);
     if (strcmp(before, control->Text) != 0) control->Modified = true;
     return result;
 }

@@ -5,13 +5,33 @@
 
 #include "rof/window.h"
 
+struct ROF_CONTROL_LIST;
+
 void RofUseColors(int32_t text, int32_t background);
 // Literally, up to the edge, in the console's colours; nothing when the place is off the screen.
 void RofPutText(int32_t row, int32_t column, const char* text);
 void RofPutSpaces(int32_t row, int32_t column, int32_t count);
-// A window in the current style. `title` may be null.
-void RofDrawStyledWindow(int32_t top, int32_t left, int32_t bottom, int32_t right,
-                         const char* title);
+// The same, but no more than `width` characters.
+void RofPutCutText(int32_t row, int32_t column, int32_t width, const char* text);
+
+// The cells inside a window's frame, those at the corners included.
+struct ROF_AREA {
+    int32_t Rows() const { return Bottom - Top + 1; }
+    int32_t Columns() const { return Right - Left + 1; }
+
+    int32_t Top;
+    int32_t Left;
+    int32_t Bottom;
+    int32_t Right;
+};
+ROF_AREA RofInsideOf(const ROF_WINDOW& window);
+// A window whose frame has these corners in every style; a shadow lies beyond. `title` may be null.
+ROF_AREA RofDrawStyledWindow(int32_t top, int32_t left, int32_t bottom, int32_t right,
+                             const char* title);
+
+// The window at the foot of the screen for the descriptions of a list's items. The list is told
+// where it lies, and keeps above it.
+void RofDrawDescriptionWindow(ROF_CONTROL_LIST* list, const char* title);
 
 // Gives the console its colours back at the end of the block.
 struct ROF_KEPT_COLORS {

@@ -99,17 +99,14 @@ char* RofRunFileList(ROF_CONTROL_LIST* list, const ROF_DIRECTORY_ENTRY* entries,
                      uint32_t count, uint8_t* selection, bool full_names, bool no_manual_entry) {
     const uint8_t first = *selection;
     *selection = ROF_LIST_CANCEL;
-    const int bottom = RofGetBottomRow();
     (void)RofPaintBackground();
     if (RofInitControlList(list) != VEK_SUCCESS) return g_result;
     (void)RofSetListLayout(list, kVisibleRows, kMinimumWidth);
     if (!no_manual_entry) {
         (void)RofAddListExtendedHotKey(list, RofRequestManualEntry, ROF_KEY_F8, list);
     }
-    (void)RofSetDescriptionPos(list, bottom - 2, 3);
-    RofDrawStyledWindow(
-        bottom - 3, 2, bottom - 1, 78,
-        no_manual_entry ? "[Current Directory]" : "[Current Directory and Controls]");
+    RofDrawDescriptionWindow(
+        list, no_manual_entry ? "[Current Directory]" : "[Current Directory and Controls]");
     (void)RofSetListTitle(list, title);
     if (RofAddFileItems(list, entries, count, full_names, no_manual_entry) == VEK_SUCCESS) {
         list->Selected = first;
@@ -121,9 +118,14 @@ char* RofRunFileList(ROF_CONTROL_LIST* list, const ROF_DIRECTORY_ENTRY* entries,
 
 ROF_STATUS RofAddFileItems(ROF_CONTROL_LIST* list, const ROF_DIRECTORY_ENTRY* entries,
                            uint32_t count, bool full_names, bool no_manual_entry) {
+    if (list == nullptr) return VEK_INVALID_PARAMETER;
+    const char* const keys = no_manual_entry ? "" : "[F8] Manual Entry  ";
+    const size_t width = list->DescriptionWidth != 0 ? list->DescriptionWidth : ROF_TEXT_SIZE - 1;
+    const char* directory = RofGetCurrentDirectory();
+    const size_t length = strlen(keys) + strlen(directory);
+    if (length > width) directory += std::min(length - width, strlen(directory));  // keeps its end
     char description[ROF_TEXT_SIZE];
-    FormatText(description, "%s%s", no_manual_entry ? "" : "[F8] Manual Entry  ",
-               RofGetCurrentDirectory());
+    FormatText(description, "%s%s", keys, directory);
     for (uint32_t i = 0; i < std::min(count, ROF_MAX_LIST_CHOICES); ++i) {
         char name[ROF_TEXT_SIZE];
         char stem[ROF_TEXT_SIZE];

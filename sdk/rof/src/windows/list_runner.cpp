@@ -14,19 +14,36 @@ constexpr uint32_t kMostListItems = 400;
 constexpr uint32_t kMostBarItems = 50;
 constexpr int kLastColumn = ROF_SCREEN_COLUMNS - 1;
 constexpr int kLongestPadding = 78;
+constexpr int kMarkRows = 2;
 constexpr uint8_t kDescriptionWindowRows = 3;
 
 constexpr char kEndMark[] = "---";
 constexpr char kUpMark[] = " /\\";
 constexpr char kDownMark[] = " \\/";
 
-// One item more than there are visible rows is shown without scrolling.
-bool Scrolls(const ROF_CONTROL_LIST* list) {
-    return list->VisibleRows != 0 && list->VisibleRows + 1u < list->Count;
+// From a border of the window to the items.
+int Inset(const ROF_CONTROL_LIST* list) { return list->Panel ? 2 : 1; }
+
+// The items that fit on the screen beside borders and marks. Where they lead sideways, their owner
+// has arranged them in columns.
+uint32_t MostRows(const ROF_CONTROL_LIST* list, int mark_rows) {
+    const ROF_CONTROL* first = list->First != nullptr ? list->First->Control : nullptr;
+    if (first == nullptr || first->Right != first) return list->Count;
+    const int top = list->Centered ? 0 : std::max(list->Top - mark_rows / 2, 0);
+    const int borders = 2 * Inset(list) + (list->Shadow ? 1 : 0);
+    return std::max(RofGetScreenRows() - list->RowsTaken - top - borders - mark_rows, 1);
 }
 
-bool HasPages(const ROF_CONTROL_LIST* list) {
-    return list->VisibleRows != 0 && list->VisibleRows < list->Count;
+// One item more than there are visible rows is shown without scrolling.
+bool Scrolls(const ROF_CONTROL_LIST* list) {
+    return (list->VisibleRows != 0 && list->VisibleRows + 1u < list->Count) ||
+           list->Count > MostRows(list, 0);
+}
+
+uint32_t PageRows(const ROF_CONTROL_LIST* list) {
+    const uint32_t rows =
+        list->VisibleRows != 0 ? std::min<uint32_t>(list->VisibleRows, list->Count) : list->Count;
+    return Scrolls(list) ? std::min(rows, MostRows(list, kMarkRows)) : rows;
 }
 
 bool IsSameKey(uint32_t a, uint32_t b) {
@@ -35,11 +52,16 @@ bool IsSameKey(uint32_t a, uint32_t b) {
 
 // ---- The window
 
-int RofGetListWidth(const ROF_CONTROL_LIST* list) {
-    size_t width = 0;
+size_t LongestItem(const ROF_CONTROL_LIST* list) {
+    size_t length = 0;
     for (const ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
-        width = std::max(width, strlen(node->Control->Text));
+        length = std::max(length, strlen(node->Control->Text));
     }
+    return length;
+}
+
+int RofGetListWidth(const ROF_CONTROL_LIST* list) {
+    const size_t width = LongestItem(list);
     return strlen(list->Title) > width ? strlen(list->Title) + 2 : width;
 }
 
@@ -54,12 +76,16 @@ void LayOutWindow(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, i
         --width;
         --height;
     }
-    if (Scrolls(list)) height += list->Frame ? 2 : 4;  // for the marks
+    const int marks = Scrolls(list) ? 1 : 0;
+    height += marks * (list->Frame ? 2 : 4);
 
     const int kept_free = (rows - height - list->RowsKeptFree) / 2 >= 0 ? list->RowsKeptFree : 0;
+    // Without a frame the items still begin below the window's first row.
+    const int lowest = rows - list->RowsTaken - height - (list->Frame ? 1 : 2);
+    const int top = list->Centered ? std::min((rows - height - kept_free) / 2 - marks, lowest)
+                                   : list->Top - marks;
     window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
-    window->Top = list->Centered ? (rows - height - kept_free) / 2 : list->Top;
-    if (Scrolls(list)) --window->Top;
+    window->Top = std::max(top, 0);
     window->Right = window->Left + width;
     window->Bottom = window->Top + height;
     window->Fill = true;
@@ -80,54 +106,55 @@ void LayOutFullScreen(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int widt
                .Background = list->ItemBackground,
                .Frame = list->FrameColors};
     if (list->Frame) (void)RofDrawWindow(window);
-    window->Top = list->Centered ? (rows - height) / 2 : list->Top;
+    const int lowest = rows - height - 2 * Inset(list) - (Scrolls(list) ? kMarkRows : 0);
+    window->Top = list->Centered ? std::max(std::min((rows - height) / 2, lowest), 0) : list->Top;
     window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
 }
 
 void RofLayoutList(const ROF_CONTROL_LIST* list, ROF_WINDOW* window) {
     const int width = std::min(RofGetListWidth(list), kLastColumn);
-    const int height = Scrolls(list) ? list->VisibleRows : list->Count;
+    const int height = Scrolls(list) ? PageRows(list) : list->Count;
     (list->FullScreen ? LayOutFullScreen : LayOutWindow)(list, window, width, height);
 }
 
 void RofDrawScrollMarks(const ROF_WINDOW* window, bool at_top, bool at_bottom) {
     const int column = (window->Right - window->Left) / 2 + window->Left - 1;
+    const ROF_AREA inside = RofInsideOf(*window);
     RofUseColors(RofGetWindowForeground(), RofGetWindowBackground());
-    RofPutText(static_cast<uint8_t>(window->Top + 1), column, at_top ? kEndMark : kUpMark);
-    RofPutText(window->Bottom - 1, column, at_bottom && !at_top ? kEndMark : kDownMark);
+    RofPutText(inside.Top, column, at_top ? kEndMark : kUpMark);
+    RofPutText(inside.Bottom, column, at_bottom && !at_top ? kEndMark : kDownMark);
 }
 
 // ---- Items
 
+// Pads the text to the item's width, or shows as much of it.
 void RofDrawListItem(ROF_CONTROL* item, bool hot_keys) {
-    if (item->Column + item->Width > kLastColumn) {
-        item->Width = std::max(kLastColumn - item->Column, 0);
-    }
     int length = strlen(item->Text);
     while (length < std::min<int>(item->Width, kLongestPadding)) item->Text[length++] = ' ';
     item->Text[length] = '\0';
-    item->Width = std::max<int>(item->Width, length);
 
     const char* const text = item->Text;
+    const char* const end = text + std::min<int>(item->Width, length);
     const char* key = text;
-    while (*key != '\0' && !(hot_keys && IsSameKey(*key, item->HotKey))) ++key;
+    while (key != end && !(hot_keys && IsSameKey(*key, item->HotKey))) ++key;
 
     const ROF_KEPT_COLORS colors;
     if (RofSetCursorPos(item->Row, item->Column) != VEK_SUCCESS) return;
     RofUseColors(item->Foreground, item->Background);
     RofPrint("%.*s", static_cast<int>(key - text), text);
-    if (*key == '\0') return;
+    if (key == end) return;
     RofUseColors(RofGetHotKeyForeground(), RofGetHotKeyBackground());
     RofPrint("%c", *key);
     RofUseColors(item->Foreground, item->Background);
-    RofPrint("%s", key + 1);
+    RofPrint("%.*s", static_cast<int>(end - key - 1), key + 1);
 }
 
 void RofHighlightItem(ROF_CONTROL* item) {
     RofShowCursor(false);
+    if (!item->Visible) return;
     const int32_t text = std::exchange(item->Foreground, item->HighlightForeground);
     const int32_t background = std::exchange(item->Background, item->HighlightBackground);
-    RofDrawButton(item);
+    RofDrawListItem(item, false);
     item->Foreground = text;
     item->Background = background;
 }
@@ -139,12 +166,14 @@ void DrawDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item, bool
     uint8_t row = 0;
     uint8_t column = 0;
     (void)RofGetCursorPos(&row, &column);
+    int width = strlen(node->Description);
+    if (list->DescriptionWidth != 0) width = std::min<int>(width, list->DescriptionWidth);
     if (show) {
         RofUseColors(list->DescriptionForeground, list->DescriptionBackground);
-        RofPutText(list->DescriptionRow, list->DescriptionColumn, node->Description);
+        RofPutCutText(list->DescriptionRow, list->DescriptionColumn, width, node->Description);
     } else {
         RofUseColors(list->ItemForeground, list->ItemBackground);
-        RofPutSpaces(list->DescriptionRow, list->DescriptionColumn, strlen(node->Description));
+        RofPutSpaces(list->DescriptionRow, list->DescriptionColumn, width);
     }
     (void)RofSetCursorPos(row, column);
 }
@@ -157,7 +186,11 @@ void RofClearItemDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* it
     DrawDescription(list, item, false);
 }
 
-void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index, bool on_panel) {
+// The item ends at `last_column`.
+void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index, bool on_panel,
+                 int last_column) {
+    const int width = std::max<int>(item->Width, strlen(item->Text));
+    item->Width = std::clamp(last_column + 1 - item->Column, 0, width);
     item->Foreground = on_panel ? list->PanelColors->Foreground : list->ItemForeground;
     item->Background = on_panel ? list->PanelColors->Background : list->ItemBackground;
     item->Value = index;
@@ -174,12 +207,13 @@ void RofHideListItems(ROF_CONTROL_LIST* list) {
 
 // True: other items are visible now. The first item always keeps the top row.
 bool RofScrollList(ROF_CONTROL_LIST* list, const ROF_CONTROL* target, bool moving_up) {
-    if (!HasPages(list) || target->Visible) return false;
-    const uint32_t above = moving_up ? 0 : std::min(target->Value, list->VisibleRows - 1u);
+    const uint32_t rows = PageRows(list);
+    if (rows == list->Count || target->Visible) return false;
+    const uint32_t above = moving_up ? 0 : std::min(target->Value, rows - 1);
     RofHideListItems(list);
     const uint8_t top_row = list->First->Control->Row;
     ROF_CONTROL_NODE* node = RofGetControlNode(list, target->Value - above);
-    for (uint8_t i = 0; i < list->VisibleRows && node != nullptr; ++i, node = node->Next) {
+    for (uint32_t i = 0; i < rows && node != nullptr; ++i, node = node->Next) {
         node->Control->Visible = true;
         node->Control->Row = top_row + i;
     }
@@ -188,10 +222,17 @@ bool RofScrollList(ROF_CONTROL_LIST* list, const ROF_CONTROL* target, bool movin
 
 void RofRedrawList(ROF_CONTROL_LIST* list) {
     RofLayoutList(list, &list->Window);
+    const int width = LongestItem(list);
     bool last_is_visible = false;
     for (ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
-        last_is_visible = node->Control->Visible;
-        if (last_is_visible) RofDrawListItem(node->Control, list->ItemHotKeys);
+        ROF_CONTROL* item = node->Control;
+        last_is_visible = item->Visible;
+        if (!last_is_visible) continue;
+        if (!list->Frame) {  // a longer item may have stood in this row
+            RofUseColors(item->Foreground, item->Background);
+            RofPutSpaces(item->Row, item->Column, width);
+        }
+        RofDrawListItem(item, list->ItemHotKeys);
     }
     RofDrawScrollMarks(&list->Window, list->First->Control->Visible, last_is_visible);
 }
@@ -224,7 +265,7 @@ ROF_CONTROL* Follow(ROF_CONTROL* item, ROF_CONTROL* ROF_CONTROL::*link, uint32_t
 // Where a key leads, which may be the item itself; null for a key that does not move.
 ROF_CONTROL* FindTarget(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, const ROF_KEY& key) {
     if (key.Ordinary != 0) return nullptr;
-    const uint32_t page = (HasPages(list) ? list->VisibleRows : list->Count) - 1;
+    const uint32_t page = PageRows(list) - 1;
     if (key.Code == ROF_KEY_RIGHT) return Follow(item, &ROF_CONTROL::Right, 1);
     if (key.Code == ROF_KEY_LEFT) return Follow(item, &ROF_CONTROL::Left, 1);
     if (key.Code == ROF_KEY_DOWN) return Follow(item, &ROF_CONTROL::Down, 1);
@@ -288,12 +329,25 @@ bool CanRun(const ROF_CONTROL_LIST* list, const uint8_t* result) {
 
 }  // namespace
 
+void RofDrawDescriptionWindow(ROF_CONTROL_LIST* list, const char* title) {
+    const int bottom = RofGetBottomRow();
+    const int top = bottom - kDescriptionWindowRows;
+    const int shadow = list->Shadow ? 1 : 0;  // it must not reach the frame of the screen
+    const ROF_AREA inside = RofDrawStyledWindow(top, 2, bottom - 1, 78 - shadow, title);
+    list->DescriptionRow = inside.Top;
+    list->DescriptionColumn = inside.Left;
+    list->DescriptionWidth = inside.Columns();
+    list->RowsTaken = RofGetScreenRows() - top;
+}
+
 ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
     RofLayoutList(list, &list->Window);
-    const int inset = list->Panel ? 2 : 1;
+    const int inset = Inset(list);
     const uint8_t first_row = list->Window.Top + inset + (Scrolls(list) ? 1 : 0);
+    const int last_column =
+        list->Frame ? RofInsideOf(list->Window).Right + 1 - inset : kLastColumn - 1;
 
     ROF_CONTROL* previous = nullptr;
     ROF_CONTROL_NODE* node = list->First;
@@ -301,12 +355,12 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
         ROF_CONTROL* item = node->Control;
         if (item->Column == 0) item->Column = list->Window.Left + inset;
         if (item->Row == 0) item->Row = first_row + i;
-        PrepareItem(list, item, i, list->Frame && list->Panel && !list->FullScreen);
+        PrepareItem(list, item, i, list->Frame && list->Panel && !list->FullScreen, last_column);
         if (previous != nullptr && item->Up == item) {
             item->Up = previous;
             if (previous->Down == previous) previous->Down = item;
         }
-        item->Visible = !Scrolls(list) || i < list->VisibleRows;
+        item->Visible = !Scrolls(list) || i < PageRows(list);
         if (item->Visible) RofDrawListItem(item, list->ItemHotKeys);
         previous = item;
     }
@@ -334,7 +388,7 @@ ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
         ROF_CONTROL* item = node->Control;
         item->Row = inset;
         item->Column = std::min<size_t>(column, UINT8_MAX);
-        PrepareItem(list, item, i, list->Panel);
+        PrepareItem(list, item, i, list->Panel, kLastColumn - 1);
         if (previous != nullptr) {
             item->Left = previous;
             previous->Right = item;
@@ -355,10 +409,7 @@ uint8_t RofRunMenu(ROF_CONTROL_LIST* list, const char* title, const ROF_MENU_ITE
     if (RofInitControlList(list) != VEK_SUCCESS) return ROF_LIST_CANCEL;
     list->ItemHotKeys = true;
     if (with_description) {
-        const int bottom = RofGetBottomRow();
-        (void)RofSetDescriptionPos(list, bottom - 2, 3);
-        RofDrawStyledWindow(bottom - kDescriptionWindowRows, 2, bottom - 1, 78,
-                            "[Action Description]");
+        RofDrawDescriptionWindow(list, "[Action Description]");
         list->RowsKeptFree = kDescriptionWindowRows;
     } else {
         list->FrameColors->Background = ROF_BLACK;

@@ -85,10 +85,11 @@ void SetUpField(ROF_CONTROL* field, uint32_t kind, int row, int column, int widt
     ok->Left = ok->Up = ok->Right->Up = field;
 }
 
-ROF_COLOR_PAIR TextColors() {
+// `background` is that of the box.
+ROF_COLOR_PAIR TextColors(int32_t background) {
     return RofGetScreenStyle()->Panel != 0
                ? ROF_COLOR_PAIR{RofGetPanelBackground(), RofGetPanelForeground()}
-               : ROF_COLOR_PAIR{RofGetWindowBackground(), RofGetWindowForeground()};
+               : ROF_COLOR_PAIR{background, RofGetWindowForeground()};
 }
 
 void PutLines(const ROF_TEXT_LINES& text, int row, int column, ROF_COLOR_PAIR colors) {
@@ -98,9 +99,8 @@ void PutLines(const ROF_TEXT_LINES& text, int row, int column, ROF_COLOR_PAIR co
 
 int TextWidth(int longest, uint32_t kind, bool input) {
     if (input) return ROF_MESSAGE_WIDTH;
-    if (kind == ROF_BOX_KIND_YES_NO_CANCEL) return std::max(longest, 3 * kButtonWidth);
     if (kind == ROF_BOX_KIND_OK && longest < kButtonWidth) return kButtonWidth;
-    return std::max(longest, 2 * kButtonWidth);
+    return std::max(longest, std::max(ButtonsOf(kind).Count, 2) * kButtonWidth);
 }
 
 uint32_t ShowOverScreen(const char* text, uint32_t kind, uint32_t color_kind, char* buffer) {
@@ -174,7 +174,6 @@ uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool i
 
     const ROF_SCREEN_STYLE& style = *RofGetScreenStyle();
     const ROF_COLOR_PAIR frame = {style.FrameBackground, style.FrameForeground};
-    const ROF_COLOR_PAIR colors = TextColors();
     const int width = TextWidth(lines.Longest, kind, input);
     const int panel_room = style.Panel != 0 ? 2 : 0;
     ROF_WINDOW window;
@@ -186,6 +185,7 @@ uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool i
     window.Background = color_kind == ROF_BOX_COLOR_ERROR     ? ROF_RED
                         : color_kind == ROF_BOX_COLOR_WARNING ? ROF_BROWN
                                                               : style.WindowBackground;
+    const ROF_COLOR_PAIR colors = TextColors(window.Background);
     window.Shadow = style.Shadow != 0;
     window.Frame = &frame;
     window.Panel = style.Panel != 0 ? &colors : nullptr;
@@ -242,7 +242,7 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
     window.Panel = style.Panel != 0 ? &panel : nullptr;
     (void)RofDrawWindow(&window);
 
-    ROF_COLOR_PAIR colors = TextColors();
+    ROF_COLOR_PAIR colors = TextColors(window.Background);
     if (text_color != ROF_STYLE_COLOR) colors.Foreground = text_color;
     if (background != ROF_STYLE_COLOR) colors.Background = background;
     PutLines(lines, window.Top + 1 + inset, window.Left + 2, colors);

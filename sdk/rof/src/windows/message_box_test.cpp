@@ -29,6 +29,7 @@ TEST_F(Box, IsSizedToItsText) {
     console.Then([&] {
         EXPECT_EQ(console.Text(8, 32, 15), "\xC9" + Times(13, "\xCD") + "\xBB");
         EXPECT_EQ(console.Text(10, 32, 15), "\xBA 5%s         \xBA");
+        EXPECT_EQ(console.Backgrounds(10, 32, 15), "1" + Times(13, "4") + "1");
         EXPECT_EQ(console.Text(12, 32, 15), "\xBA     OK      \xBA");
         EXPECT_EQ(console.Backgrounds(12, 32, 15), "147777777777441");
         EXPECT_EQ(console.Find("\xBC"), (CONSOLE::PLACE{14, 46}));
@@ -78,6 +79,14 @@ TEST_F(Box, InputContinuesBehindTheInitialText) {
     EXPECT_STREQ(RofInputBox("Value", answer, ROF_INPUT_DIGITS, 0), "1Fxy7");
     console.Press(kEnter + kRight + kEnter);
     EXPECT_STREQ(RofInputBox("Value", "1F", ROF_INPUT_TEXT, 0), "");
+
+    const std::string longer = std::string(70, 'a') + "bcdefgh";
+    console.Press(kBackspace).Then([&] {
+        EXPECT_EQ(console.Text(12, 4, 70), " " + longer.substr(9) + " ");
+        EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{12, 73}));
+    });
+    console.Press("x" + kEnter + kEnter);
+    EXPECT_EQ(RofInputBox("Value", (longer + "!").c_str(), ROF_INPUT_TEXT, 0), longer);
 }
 
 TEST_F(Box, ANoticeStaysUntilItIsHidden) {

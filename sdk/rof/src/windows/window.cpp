@@ -28,6 +28,13 @@ bool IsWholeScreen(const ROF_WINDOW& window) {
            window.Bottom == RofGetScreenRows() - 1;
 }
 
+// The smallest windows have none: nothing would be left inside their frames.
+bool HasShadow(const ROF_WINDOW& window) {
+    const bool on = window.UseStyle ? RofGetScreenStyle()->Shadow != 0 : window.Shadow;
+    const bool has_room = window.Bottom > window.Top + 2 && window.Right > window.Left + 2;
+    return on && has_room && !IsWholeScreen(window);
+}
+
 void TakeStyle(ROF_WINDOW* window, ROF_COLOR_PAIR* frame, ROF_COLOR_PAIR* panel) {
     const ROF_SCREEN_STYLE& style = *RofGetScreenStyle();
     const bool whole = IsWholeScreen(*window);
@@ -36,7 +43,6 @@ void TakeStyle(ROF_WINDOW* window, ROF_COLOR_PAIR* frame, ROF_COLOR_PAIR* panel)
     *panel = {style.PanelBackground, style.PanelForeground};
     window->Frame = (whole ? style.ScreenFrame : style.Frame) != 0 ? frame : nullptr;
     window->Panel = !whole && style.Panel != 0 ? panel : nullptr;
-    window->Shadow = style.Shadow != 0;
     window->Background = style.WindowBackground;
     window->Fill = true;
 }
@@ -114,7 +120,7 @@ ROF_STATUS RofDrawWindow(const ROF_WINDOW* window) {
     ROF_COLOR_PAIR frame;
     ROF_COLOR_PAIR panel;
     if (drawn.UseStyle) TakeStyle(&drawn, &frame, &panel);
-    if (drawn.Shadow && !IsWholeScreen(drawn)) {
+    if (HasShadow(*window)) {
         --drawn.Right;
         --drawn.Bottom;
         DrawShadow(drawn);
@@ -125,6 +131,11 @@ ROF_STATUS RofDrawWindow(const ROF_WINDOW* window) {
     return VEK_SUCCESS;
 }
 
+ROF_AREA RofInsideOf(const ROF_WINDOW& window) {
+    const int shadow = HasShadow(window) ? 1 : 0;
+    return {window.Top + 1, window.Left + 1, window.Bottom - shadow - 1, window.Right - shadow - 1};
+}
+
 void RofWindowPrintf(ROF_WINDOW* window, const char* format, ...) {
     if (window == nullptr) return;
     char text[1500];
@@ -133,8 +144,9 @@ void RofWindowPrintf(ROF_WINDOW* window, const char* format, ...) {
     FormatTextList(text, sizeof text, format, arguments);
     va_end(arguments);
 
-    const int rows = window->Bottom - window->Top - 1;
-    const int columns = window->Right - window->Left - 1;
+    const ROF_AREA inside = RofInsideOf(*window);
+    const int rows = inside.Rows();
+    const int columns = inside.Columns();
     if (rows <= 0 || columns <= 0 || rows > ROF_MAX_SCREEN_ROWS || columns > ROF_SCREEN_COLUMNS) {
         return;
     }
@@ -143,8 +155,7 @@ void RofWindowPrintf(ROF_WINDOW* window, const char* format, ...) {
     window->Fill = true;
     RofWrapText(text, lines.Lines, &lines.Count, &lines.Longest, rows, columns);
     if (RofDrawWindow(window) == ROF_NO_WORK_MEMORY) return;
-    for (int i = 0; i < rows; ++i)
-        RofPutText(window->Top + 1 + i, window->Left + 1, lines.Lines[i]);
+    for (int i = 0; i < rows; ++i) RofPutText(inside.Top + i, inside.Left, lines.Lines[i]);
 }
 
 void RofDrawDesktop() {
@@ -154,7 +165,10 @@ void RofDrawDesktop() {
     (void)RofSetBackground(RofGetScreenFrameBackground());
     RofPutSpaces(RofGetScreenRows() - 1, ROF_SCREEN_COLUMNS - 1, 1);
     (void)RofSetBackground(RofGetWindowBackground());
-    RofDrawStyledWindow(0, 0, RofGetScreenRows() - 1, ROF_SCREEN_COLUMNS - 1, nullptr);
+    const ROF_WINDOW whole_screen = {.Bottom = static_cast<uint8_t>(RofGetScreenRows() - 1),
+                                     .Right = ROF_SCREEN_COLUMNS - 1,
+                                     .UseStyle = true};
+    (void)RofDrawWindow(&whole_screen);
 }
 
 uint8_t RofGetBottomRow() {

@@ -17,6 +17,7 @@ constexpr BIT_FIELD PHY_ID_LOW_REVISION = Bits(3, 0);
 constexpr uint32_t OVQ_PAGE_SELECT = 31;
 
 constexpr int32_t kColumn = 33;
+constexpr int32_t kHelpRow = 21;
 
 enum class FIRMWARE_VERSION { NONE, READ, SHOWN };
 
@@ -83,7 +84,8 @@ void RofDrawPhyPanel(const ROF_REGISTER_SCREEN* screen, uint16_t page) {
     DrawIdentity(screen->Adapter, address);
     (void)RofShowExternalPhyAddresses(screen);
     RofPutFormatted(10, kColumn, "PHY Page:     0x%X", page);
-    RofPutText(21, 2, "[F7] Set PHY Page  [F8] Set Phy Address [F9] Set Offset");
+    if (RofLastRegisterRow(screen) >= kHelpRow) return;
+    RofPutText(kHelpRow, 2, "[F7] Set PHY Page  [F8] Set Phy Address [F9] Set Offset");
 }
 
 ROF_STATUS RofShowExternalPhyAddresses(const ROF_REGISTER_SCREEN* screen) {

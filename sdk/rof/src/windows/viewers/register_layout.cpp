@@ -144,6 +144,14 @@ ROF_STATUS RofAddMacRegisterRow(ROF_REGISTER_SCREEN* screen, uint32_t offset, co
                              show_name);
 }
 
+int32_t RofLastRegisterRow(const ROF_REGISTER_SCREEN* screen) {
+    int32_t last = 0;
+    for (const ROF_REGISTER_ROW* row = screen->FirstRow; row != nullptr; row = row->Next) {
+        last = std::max<int32_t>(last, row->Field.Row);
+    }
+    return last;
+}
+
 uint32_t RofGetRowNameWidth(const ROF_REGISTER_SCREEN* screen, uint32_t start, uint32_t end) {
     size_t width = 0;
     uint32_t index = 0;
@@ -164,7 +172,7 @@ ROF_STATUS RofLayoutRegisterScreen(ROF_REGISTER_SCREEN* screen) {
         offsets |= row->ShowOffset;
     }
     const ROF_SCREEN_KIND* known = RofFindScreenKind(screen->Kind);
-    const ROF_SCREEN_KIND kind = known != nullptr ? *known : ROF_SCREEN_KIND{};
+    ROF_SCREEN_KIND kind = known != nullptr ? *known : ROF_SCREEN_KIND{};
     const bool one_column = screen->Columns == 0 ? count + kind.ExtraRows <= kMostRowsOfOneColumn
                                                  : screen->Columns == 1;
     const uint32_t columns = one_column ? 1 : 2;
@@ -181,6 +189,14 @@ ROF_STATUS RofLayoutRegisterScreen(ROF_REGISTER_SCREEN* screen) {
         return VekRegisterStatus(ROF_SCREEN_TOO_WIDE,
                                  "ROF screen size exceeds maximum horizontal resolution");
     }
+    // Inside a frame that ends on the last row. The longest lists begin one row higher.
+    const auto rows = static_cast<int32_t>(one_column ? count : count - count / 2);
+    const int32_t too_many = kind.StartRow + rows - (RofGetScreenRows() - 1);
+    if (too_many > 1) {
+        RofShowError("Internal Error: Screen exceeds vertical rows by %d lines", too_many - 1);
+        return RofReport(ROF_OUT_OF_RANGE);
+    }
+    if (too_many == 1) --kind.StartRow;
     screen->RowCount = count;
     screen->Columns = columns;
     (screen->Kind == ROF_REGISTER_MIXED ? RofPlaceMixedRows : RofPlaceRows)(screen, kind,

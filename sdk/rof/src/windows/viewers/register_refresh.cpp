@@ -1,4 +1,6 @@
 // Reading, drawing and running the rows of a register screen.
+#include <algorithm>
+
 #include "rof/control_layout.h"
 #include "vek/os.h"
 #include "windows/viewers/register_access.h"
@@ -7,7 +9,7 @@
 
 namespace {
 
-constexpr int32_t kBottomRow = 23;
+constexpr int32_t kHelpRow = 22;
 constexpr int32_t kRightColumn = 79;
 constexpr int32_t kRightColumnOfPhyScreen = 58;
 constexpr uint32_t kGlobalRegisterBit = 1u << 31;  // of the switch family's offsets
@@ -70,14 +72,13 @@ void DrawRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind) {
     }
 }
 
-void DrawLegend(const ROF_SCREEN_KEY* key) {
-    if (key == nullptr) {
-        RofPutText(kBottomRow - 1, 2, "[F3] Dump to File  [F5] Refresh Screen  [ESC] Exit");
-    } else {
-        RofPutFormatted(kBottomRow - 1, 2,
-                        "[F3] Dump to File  [F5] Refresh Screen  %s %s [ESC] Exit", key->Label,
-                        key->Description);
+void DrawLegend(const ROF_SCREEN_KEY* key, int32_t width) {
+    char text[ROF_TEXT_SIZE] = "[F3] Dump to File  [F5] Refresh Screen  [ESC] Exit";
+    if (key != nullptr) {
+        FormatText(text, "[F3] Dump to File  [F5] Refresh Screen  %s %s [ESC] Exit", key->Label,
+                   key->Description);
     }
+    RofPutCutText(kHelpRow, 2, width, text);
 }
 
 }  // namespace
@@ -94,12 +95,14 @@ ROF_STATUS RofRefreshRegisterScreen(ROF_REGISTER_SCREEN* screen) {
 
     const bool phy = screen->Kind == ROF_REGISTER_PHY;
     (void)RofPaintBackground();
-    RofDrawStyledWindow(0, 0, kBottomRow, phy ? kRightColumnOfPhyScreen : kRightColumn,
-                        screen->Title);
+    const int32_t last_row = RofLastRegisterRow(screen);
+    const ROF_AREA inside =
+        RofDrawStyledWindow(0, 0, std::max(last_row, kHelpRow) + 1,
+                            phy ? kRightColumnOfPhyScreen : kRightColumn, screen->Title);
     RofUseWindowColors();
     if (phy) RofDrawPhyPanel(screen, page);
     DrawRows(screen, *kind);
-    DrawLegend(screen->ScreenKey);
+    if (last_row < kHelpRow) DrawLegend(screen->ScreenKey, inside.Columns() - 1);
     if (!screen->ReadOnly) RofRunControls(&screen->FirstRow->Field);
     return VEK_SUCCESS;
 }

@@ -19,6 +19,9 @@ struct ROF_SCREEN_KIND {
 // Null for a kind that has no screen.
 const ROF_SCREEN_KIND* RofFindScreenKind(ROF_REGISTER_KIND kind);
 
+// The lowest row of the screen on which a register stands. Help lines that it reaches are left out.
+int32_t RofLastRegisterRow(const ROF_REGISTER_SCREEN* screen);
+
 // Identity of the PHY, its page and the keys that select another.
 void RofDrawPhyPanel(const ROF_REGISTER_SCREEN* screen, uint16_t page);
 // The name with its first integer conversion replaced by `index`; all else stands as it is.

@@ -176,6 +176,34 @@ TEST(RegisterScreens, WriteNeitherAShortTextNorBitsBesideOnesThatCouldNotBeRead)
     EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{MphyAt(kNoSuchRegister + 1), 0x1000'0000}}));
 }
 
+TEST(RegisterScreens, AFailedWriteIsReportedAndTheWordIsReadAgain) {
+    BRENQ_OPEN_BENCH bench;
+    const ROF_REGISTER_ENTRY row = {0x2A, 0, 12, 4, ROF_REGISTER_EEPROM, "n"};
+    int reports = 0;
+    FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        VIEWER_CONSOLE console;
+        BrenqModelSetWord(bench.Device, 0x2A, 0x12AB);
+        bool reported = false;
+        console.Press(kEnter + "7").Then([&] { step.Arm(); }).Press(kEnter).Then([&] {
+            (void)step.Disarm();
+            reported = console.Shows("    OK    ");
+            if (reported) console.Press(kEnter);
+            console.Then([&] {
+                char shown[16];
+                FormatText(shown, "n 0x0002A %8X", BrenqModelWord(bench.Device, 0x2A) >> 12);
+                EXPECT_TRUE(console.Shows(shown)) << console.Screen();
+                console.Press(kEsc);
+            });
+        });
+        EXPECT_EQ(RofShowRegisterTable(bench.Handle, &row, 1, nullptr, ""), VEK_SUCCESS);
+        reports += reported;
+        if (reported) return;
+        EXPECT_EQ(BrenqModelWord(bench.Device, 0x2A), 0x72AB);
+        EXPECT_EQ(BrenqModelWord(bench.Device, 0x3F), BrenqModelChecksum(bench.Device));
+    });
+    EXPECT_GE(reports, 4);  // ownership and command, of the word and of the checksum
+}
+
 TEST(RegisterScreens, ThePhyScreenSelectsPageAddressAndOffset) {
     BRENQ_PHY_BENCH bench(kCopperAdapter);
     VIEWER_CONSOLE console;
@@ -334,6 +362,12 @@ TEST(RegisterScreens, RefuseWhatTheyCannotShow) {
     EXPECT_EQ(RofViewMacRegisters(adapter.Handle, rows, 21, ""), ROF_SCREEN_TOO_WIDE);
     EXPECT_EQ(RofViewMacRegisters(adapter.Handle, rows, 20, ""), VEK_SUCCESS);
 
+    std::vector<ROF_REGISTER_ENTRY> many(47);
+    console.Then([&] { EXPECT_TRUE(console.Shows("exceeds vertical rows by 1 lines")); });
+    console.Press(kEnter + kEsc);
+    EXPECT_EQ(RofShowMacRegisters(adapter.Handle, many.data(), 47, ""), ROF_OUT_OF_RANGE);
+    EXPECT_EQ(RofShowMacRegisters(adapter.Handle, many.data(), 46, ""), VEK_SUCCESS);
+
     EXPECT_EQ(RofShowMacRegisters(adapter.Handle, rows, 1, nullptr), VEK_INVALID_PARAMETER);
     EXPECT_EQ(RofShowIndirectRegisters(adapter.Handle, nullptr, 1, ""), VEK_INVALID_PARAMETER);
     EXPECT_EQ(RofShowMacRegisters(adapter.Handle, rows, 0, ""), ROF_ALLOCATION_FAILED);
@@ -368,14 +402,14 @@ TEST(RegisterScreens, SurviveRandomKeys) {
     for (uint32_t seed = 0; seed < 4; ++seed) {
         ALL_KINDS_ADAPTER adapter;
         VIEWER_CONSOLE console;
-        const uint32_t registers[61] = {};
+        const uint32_t registers[42] = {};
         const std::string keys = RandomKeys(seed, 300);
         console.Survive(keys, kWayOut, [&] {
             EXPECT_EQ(RofShowMphyAccessRegisters(adapter.Handle, nullptr, 6, "%n"), VEK_SUCCESS);
         });
         console.Survive(keys, kWayOut, [&] {
             EXPECT_EQ(
-                RofShowPhyRegisters(adapter.Handle, registers, 61, std::string(200, 't').c_str()),
+                RofShowPhyRegisters(adapter.Handle, registers, 42, std::string(200, 't').c_str()),
                 VEK_SUCCESS);
         });
     }

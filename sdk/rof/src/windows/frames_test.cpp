@@ -113,7 +113,8 @@ void ShowViewers(SCREENS& screens, VEK_ADAPTER_HANDLE adapter) {
     EXPECT_EQ(RofEditMemoryBuffer64(buffer, 64, 0, 0, false, "", nullptr, nullptr), VEK_SUCCESS);
     RofDrawDesktop();
     screens.Look().Leave();
-    RofDebugPrintOptions(nullptr, nullptr);
+    bool to_file = true;
+    RofDebugPrintOptions("a/long/path/to/some/log.txt", &to_file);
     for (const uint8_t width : {2, 8, 16}) {
         char text[] = "0123456789ABCDEF";
         text[width] = '\0';

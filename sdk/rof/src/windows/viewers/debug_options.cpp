@@ -49,6 +49,7 @@ constexpr const char* kOffers[] = {
 
 constexpr uint32_t kMostRowsOfOneColumn = 15;
 constexpr int32_t kLegendColumn = 4;
+constexpr int32_t kRightColumn = 78;  // of the frame
 constexpr uint16_t kToggledEvent = ROF_EVENT_KEY_BASE;
 
 ROF_CONTROL* focus;  // from which the screen goes on
@@ -109,13 +110,17 @@ void InitFields(ROF_CONTROL* fields, const ROF_DEBUG_CATEGORY* categories, uint3
 
 void DrawOutputs(const ROF_DEBUG_OUTPUTS& outputs) {
     constexpr char kExit[] = "[ESC]   - Exit with current options. (Mode: Output to";
+    constexpr int32_t kWidth = kRightColumn - kLegendColumn;
+    char file[ROF_TEXT_SIZE];
     RofUseWindowColors();
+    RofPutSpaces(19, kLegendColumn, kWidth);  // a file's name may have been longer
     switch (outputs.Current) {
         case ROF_DEBUG_OUTPUT::DEBUGGER:
             RofPutFormatted(19, kLegendColumn, "%s Debugger)         ", kExit);
             break;
         case ROF_DEBUG_OUTPUT::LOG_FILE:
-            RofPutFormatted(19, kLegendColumn, "%s File %s)", kExit, outputs.LogName);
+            FormatText(file, "%s File %s)", kExit, outputs.LogName);
+            RofPutCutText(19, kLegendColumn, kWidth, file);
             break;
         case ROF_DEBUG_OUTPUT::SYSLOG:
             RofPutFormatted(19, kLegendColumn, "%s Syslog)           ", kExit);
@@ -135,7 +140,7 @@ void RunScreen(ROF_DEBUG_OUTPUTS* outputs, ROF_CONTROL* fields,
     InitButton(&f7, 22, "[F7]", RofOnDebugF7Button);
     InitFields(fields, categories, count, &f6, has_f7 ? &f7 : nullptr);
 
-    RofDrawStyledWindow(0, 0, 23, 78, "[Debug Print Options]");
+    RofDrawStyledWindow(0, 0, 23, kRightColumn, "[Debug Print Options]");
     DrawOutputs(*outputs);
     RofPutText(20, kLegendColumn, "[ENTER] - Toggle debug print option On/Off (On = *)");
     RofPutText(21, kLegendColumn, "[F6]    - Toggle all options On/Off");

@@ -117,8 +117,8 @@ VEK_STATUS _VekK30xWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     void* address = nullptr;
     const VEK_STATUS status = Locate(handle, offset, &address);
-    if (status == VEK_SUCCESS) VekWriteMappedRegister32(address, value);
-    return status;
+    if (status != VEK_SUCCESS) return status;
+    return VekWriteMappedRegister32(address, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 uint32_t _VekK30xTranslateRegisterOffset(VEK_ADAPTER_HANDLE handle, uint32_t offset) {

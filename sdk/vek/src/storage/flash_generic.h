@@ -44,7 +44,8 @@ VEK_STATUS _VekApplyFlashPartInfo(VEK_ADAPTER_HANDLE handle, const VEK_FLASH_PAR
 void _VekSerialFlashUnprotect(VEK_ADAPTER_HANDLE handle);
 
 // ---- The mapped window ----
-// An access must lie wholly inside the usable size.
+// An access must lie wholly inside the usable size. What is written to a serial part is read back;
+// the caller has enabled writing.
 
 VEK_STATUS _VekMemReadFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value);
 VEK_STATUS _VekMemReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t* value);
@@ -101,7 +102,7 @@ VEK_STATUS _VekSerialFlashReadBuffer(VEK_ADAPTER_HANDLE handle, uint32_t length,
                                      uint32_t first_percent);
 VEK_STATUS _VekSerialFlashReadData(VEK_ADAPTER_HANDLE handle, uint32_t length, uint8_t* buffer);
 
-// The caller has enabled writing, and waits for the part afterwards.
+// With the part's write enable; the value is read back.
 VEK_STATUS _VekSerialFlashWrite8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 VEK_STATUS _VekSerialFlashWrite16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS _VekSerialFlashWrite32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
@@ -109,11 +110,17 @@ VEK_STATUS _VekSerialFlashWrite32(VEK_ADAPTER_HANDLE handle, uint32_t offset, ui
 // 1 clears the block protection, anything else protects the whole part.
 VEK_STATUS _VekSerialFlashWriteStatusRegister(VEK_ADAPTER_HANDLE handle, uint8_t unprotect);
 
+// This and the next two read back what they have erased.
 VEK_STATUS _VekSerialFlashEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle);
 
-// Both erase every sector that the range touches.
+// Both erase every sector that the range touches. Of a part that has only blocks they erase whole
+// ones, and refuse a range with VEK_FLASH_INDEX_BAD that has a part of one.
 VEK_STATUS _VekSerialFlashEraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
 VEK_STATUS _VekSerialFlashEraseRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
+
+// Whether a range that was erased reads as such: a part tells neither that it was protected nor
+// that it has missed the command.
+VEK_STATUS _VekCheckFlashErased(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
 
 // For a controller that cannot erase a region: erases nothing and reports a time-out.
 VEK_STATUS _VekEraseFlashRegionTimeoutStub(VEK_ADAPTER_HANDLE handle, uint32_t offset,

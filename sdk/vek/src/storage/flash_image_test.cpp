@@ -79,7 +79,7 @@ TEST(FlashImage, FailsOnEveryPathWhenTheDataDoNotTake) {
                   failure);
         board.Serial.Protected = true;
         EXPECT_EQ(VekWriteFlashRegion(board.Handle, data.data(), data.size(), 0x1000, nullptr),
-                  failure);
+                  VEK_FLASH_WRITE_FAILED);
         EXPECT_TRUE(board.HoldsNothing());
     }
 }

@@ -225,6 +225,7 @@ VEK_STATUS _VekParallelFlashWaitToggle(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekParallelFlashEraseImage(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (UsableFlashSize(handle) == 0) return VEK_NO_FLASH;
     if (!_VekIsFlashNotBlank(handle)) return VEK_SUCCESS;
     return WithFlashToChange(handle, [&] {
         return _VekFindParallelFlashWriter(handle->Flash.FlashId) == SETUP

@@ -94,6 +94,8 @@ TEST(ParallelFlash, IsNotErasedForAnEmptyImage) {
     const BYTES before = board.Flash;
     uint8_t image = 0;
     EXPECT_EQ(VekWriteFlashImage(board.Handle, &image, 0, nullptr), VEK_FLASH_IMAGE_BAD);
+    board.Handle->Flash.FlashSize = 0;  // as it is when the adapter was opened without its flash
+    EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_NO_FLASH);
     EXPECT_TRUE(board.Holds(before));
 }
 

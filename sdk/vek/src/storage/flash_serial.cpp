@@ -64,11 +64,16 @@ VEK_STATUS ReadHalves(VEK_STATUS (*read)(VEK_ADAPTER_HANDLE, uint32_t, Half*),
     return status;
 }
 
+// A part does not tell when it was protected, so the byte is read back.
 VEK_STATUS ProgramByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
     return WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+        SerialEnableWriting(bus);
         SerialBeginAt(bus, SERIAL_PROGRAM, offset);
         SerialSend(bus, value);
-        return SerialEnd(bus);
+        (void)SerialEnd(bus);
+        const bool written = SerialFinishesProgramming(bus) &&
+                             SerialCountEqual(bus, offset, 1, [&](uint32_t) { return value; }) == 1;
+        return written ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
     });
 }
 

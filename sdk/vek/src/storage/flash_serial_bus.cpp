@@ -8,6 +8,8 @@ namespace {
 
 constexpr uint32_t ADDRESS_SPACE = 1 << 24;
 constexpr uint32_t kHalfClockUs = 1;
+constexpr uint32_t kProgramPolls = 1000;
+constexpr uint32_t kProgramPollUs = 5;
 
 const VEK_SERIAL_FLASH_INTERFACE& Pins(const SERIAL_BUS* bus) { return bus->Handle->Flash.Serial; }
 
@@ -109,6 +111,10 @@ uint8_t SerialWaitWhileBusy(SERIAL_BUS* bus, uint32_t polls, uint32_t pause_micr
         return true;
     });
     return status;
+}
+
+bool SerialFinishesProgramming(SERIAL_BUS* bus) {
+    return (SerialWaitWhileBusy(bus, kProgramPolls, kProgramPollUs) & SERIAL_STATUS_BUSY) == 0;
 }
 
 bool IsInsideSerialPart(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length) {

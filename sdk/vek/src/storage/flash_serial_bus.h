@@ -60,6 +60,19 @@ void SerialEnableWriting(SERIAL_BUS* bus);
 // last value read.
 uint8_t SerialWaitWhileBusy(SERIAL_BUS* bus, uint32_t polls, uint32_t pause_microseconds);
 
+// After a program command. False: the part is still busy, or a register access has failed.
+bool SerialFinishesProgramming(SERIAL_BUS* bus);
+
+// Reads from `address` on, up to the first byte that is not `expected(index)`. Gives the number of
+// equal ones.
+template <typename Expected>
+uint32_t SerialCountEqual(SERIAL_BUS* bus, uint32_t address, uint32_t length, Expected expected) {
+    SerialBeginAt(bus, SERIAL_READ, address);
+    uint32_t equal = 0;
+    while (equal < length && SerialReceive(bus) == expected(equal)) equal++;
+    return SerialEnd(bus) == VEK_SUCCESS ? equal : 0;
+}
+
 // A part drops the address bits that it has no use for, so a write behind its end would land at its
 // start. A part of unknown size ends with the 24 address bits.
 bool IsInsideSerialPart(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);

@@ -56,15 +56,42 @@ VEK_STATUS EraseInSteps(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t len
 
 }  // namespace
 
+VEK_STATUS _VekCheckFlashErased(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length) {
+    constexpr uint32_t dword_size = sizeof(uint32_t);  // no sector is smaller
+    const uint32_t before = offset % dword_size;
+    const uint32_t start = offset - before;
+    const uint32_t whole = (length + before + dword_size - 1) / dword_size * dword_size;
+    const uint32_t window_size = UsableFlashSize(handle);
+    const auto* window = static_cast<const uint8_t*>(handle->Flash.FlashWindow);
+    const uint32_t inside = window != nullptr ? LengthBelow(start, whole, window_size) : 0;
+    for (uint32_t i = 0; i < inside; i += dword_size) {
+        if (VekReadMappedRegister32(window + start + i) != UINT32_MAX)
+            return VEK_FLASH_WRITE_FAILED;
+    }
+    if (inside == whole) return VEK_SUCCESS;
+    return WithSerialBus(handle, [&](SERIAL_BUS* bus) {
+        const uint32_t erased = SerialCountEqual(bus, start + inside, whole - inside,
+                                                 [](uint32_t) { return ERASED_FLASH_BYTE; });
+        return erased == whole - inside ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
+    });
+}
+
 VEK_STATUS _VekSerialFlashEraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                        uint32_t length) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_TIMEOUT;
     const VEK_FLASH_INFO& flash = handle->Flash;
-    if (flash.SmallSectorSize == 0) {
-        return EraseInSteps(handle, offset, length, flash.BlockEraseOpcode, flash.BlockSize);
+    const bool by_blocks = flash.SmallSectorSize == 0;
+    const uint32_t step = by_blocks ? flash.BlockSize : flash.SmallSectorSize;
+    // The rest of a block would go along with the range.
+    if (by_blocks && step != 0 && (offset % step != 0 || length % step != 0)) {
+        return VEK_FLASH_INDEX_BAD;
     }
-    return EraseInSteps(handle, offset, length, flash.SmallSectorEraseOpcode,
-                        flash.SmallSectorSize);
+    return WithFlashToChange(handle, [&] {
+        const VEK_STATUS status =
+            EraseInSteps(handle, offset, length,
+                         by_blocks ? flash.BlockEraseOpcode : flash.SmallSectorEraseOpcode, step);
+        return status != VEK_SUCCESS ? status : _VekCheckFlashErased(handle, offset, length);
+    });
 }
 
 VEK_STATUS _VekSerialFlashEraseRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length) {
@@ -99,7 +126,12 @@ VEK_STATUS _VekSerialFlashEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     const VEK_FLASH_INFO& flash = handle->Flash;
     if (!flash.PartApplied) return VEK_FLASH_ID_UNKNOWN;
-    if (flash.ChipEraseOpcode != 0) return WithSerialBusForWriting(handle, EraseChip);
-    if (flash.FlashDeviceSize == 0) return VEK_NO_FLASH;
-    return _VekSerialFlashEraseForLength(handle, flash.FlashDeviceSize);
+    const uint32_t size = flash.FlashDeviceSize;
+    if (flash.ChipEraseOpcode == 0 && size == 0) return VEK_NO_FLASH;
+    return WithFlashToChange(handle, [&] {
+        const VEK_STATUS status = flash.ChipEraseOpcode != 0
+                                      ? WithSerialBusForWriting(handle, EraseChip)
+                                      : _VekSerialFlashEraseForLength(handle, size);
+        return status != VEK_SUCCESS ? status : _VekCheckFlashErased(handle, 0, size);
+    });
 }

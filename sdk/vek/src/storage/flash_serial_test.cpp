@@ -73,17 +73,27 @@ TEST(SerialFlashPins, MoveValuesLowByteFirst) {
     FLASH_BOARD board(0x40000);
     ASSERT_EQ(board.UseSerialPart(kSmallSectors, 0), VEK_SUCCESS);
     ASSERT_EQ(VekEraseFlashRegion(board.Handle, 0x21000, 1), VEK_SUCCESS);
-    EXPECT_EQ(_VekSerialFlashWrite8(board.Handle, 0x21235, 0), VEK_SUCCESS);  // not enabled
-    ASSERT_EQ(VekFlashWriteEnable(board.Handle), VEK_SUCCESS);
+    EXPECT_EQ(_VekSerialFlashWrite8(board.Handle, 0x21235, 0), VEK_SUCCESS);
     EXPECT_EQ(_VekSerialFlashWrite32(board.Handle, 0x21231, 0x84332201), VEK_SUCCESS);
     EXPECT_EQ(_VekSerialFlashWrite16(board.Handle, 0x3FFFF, 0), VEK_FLASH_INDEX_BAD);
-    EXPECT_TRUE(board.Holds({0xFF, 0x01, 0x22, 0x33, 0x84, 0xFF}, 0x21230));
+    EXPECT_TRUE(board.Holds({0xFF, 0x01, 0x22, 0x33, 0x84, 0x00}, 0x21230));
     uint32_t value = 0;
     EXPECT_EQ(_VekSerialFlashRead32(board.Handle, 0x21231, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0x84332201u);
     BYTES start(5);
     EXPECT_EQ(_VekSerialFlashReadData(board.Handle, start.size(), start.data()), VEK_SUCCESS);
     EXPECT_EQ(start, PatternBytes(5, 0));
+}
+
+TEST(SerialFlashPins, NothingThatAProtectedPartIgnoresPassesForSuccess) {
+    FLASH_BOARD board(0x40000);
+    ASSERT_EQ(board.UseSerialPart(kSmallSectors, 0), VEK_SUCCESS);
+    const BYTES before = board.Flash;
+    board.Serial.Protected = true;
+    EXPECT_EQ(_VekSerialFlashWrite8(board.Handle, 0, 0), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekEraseFlashRegion(board.Handle, 0x1000, 0x1000), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_FLASH_WRITE_FAILED);
+    EXPECT_TRUE(board.Holds(before));
 }
 
 TEST(SerialFlashErase, ClearsEverySectorOfTheRangeAndNoOther) {
@@ -101,7 +111,9 @@ TEST(SerialFlashErase, ClearsEverySectorOfTheRangeAndNoOther) {
         {"last byte", kSmallSectors, false, 0x3FFFF, 1, VEK_SUCCESS, 0x3F000, 0x40000},
         {"past the end", kSmallSectors, false, 0x3F000, 0x1001, VEK_FLASH_INDEX_BAD, 0, 0},
         {"sum wraps", kSmallSectors, false, 0x1000, 0xFFFFF001, VEK_FLASH_INDEX_BAD, 0, 0},
-        {"blocks only", 0x202012, false, 0x10000, 1, VEK_SUCCESS, 0x10000, 0x20000},
+        {"a block", 0x202012, false, 0x10000, 0x10000, VEK_SUCCESS, 0x10000, 0x20000},
+        {"a piece of a block", 0x202012, false, 0x10000, 0x1000, VEK_FLASH_INDEX_BAD, 0, 0},
+        {"from inside a block", 0x202012, false, 0x1000, 0x10000, VEK_FLASH_INDEX_BAD, 0, 0},
         {"blocks by opcode 0x52", 0x1F6300, true, 0, 0x10001, VEK_SUCCESS, 0, 0x20000},
         {"short start", kSmallSectors, true, 0, 0x1000, VEK_SUCCESS, 0, 0x1000},
         {"long start", kSmallSectors, true, 0, 0x1001, VEK_SUCCESS, 0, 0x10000},

@@ -11,8 +11,6 @@ constexpr uint32_t kMappedProgramUs = 20;
 constexpr uint32_t kBytewiseProgramUs = 15;
 constexpr uint32_t kRetryUs = 100;
 constexpr uint32_t kWordProgramUs = 21;
-constexpr uint32_t kPagePolls = 1000;
-constexpr uint32_t kPagePollUs = 5;
 
 struct TRANSFER {
     VEK_ADAPTER_HANDLE Handle;
@@ -83,15 +81,11 @@ VEK_STATUS ProgramMappedBytes(const TRANSFER& transfer, uint32_t count) {
 using PAGE_PROGRAMMER = VEK_STATUS (*)(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index,
                                        uint32_t count);
 
-bool FinishesProgramming(SERIAL_BUS* bus) {
-    return (SerialWaitWhileBusy(bus, kPagePolls, kPagePollUs) & SERIAL_STATUS_BUSY) == 0;
-}
-
 VEK_STATUS ProgramPage(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t index, uint32_t count) {
     SerialEnableWriting(bus);
     SerialBeginAt(bus, SERIAL_PROGRAM, transfer.Offset + index);
     for (uint32_t i = 0; i < count; i++) SerialSend(bus, transfer.Data[index + i]);
-    if (SerialEnd(bus) == VEK_SUCCESS && FinishesProgramming(bus)) return VEK_SUCCESS;
+    if (SerialEnd(bus) == VEK_SUCCESS && SerialFinishesProgramming(bus)) return VEK_SUCCESS;
     return WriteFailed("_VekAtmelSerialFlashWriteImage", index);
 }
 
@@ -122,7 +116,7 @@ VEK_STATUS ProgramWords(SERIAL_BUS* bus, const TRANSFER& transfer, uint32_t inde
         SERIAL_BUS again = {transfer.Handle};
         SerialCommand(&again, SERIAL_WRITE_DISABLE);
     }
-    if (FinishesProgramming(bus)) return VEK_SUCCESS;
+    if (SerialFinishesProgramming(bus)) return VEK_SUCCESS;
     return WriteFailed("_VekSstSerialFlashWriteImage", start);
 }
 
@@ -156,10 +150,9 @@ VEK_STATUS WritePageByPage(const TRANSFER& transfer, PAGE_PROGRAMMER program) {
 }
 
 VEK_STATUS ReadBack(SERIAL_BUS* bus, const TRANSFER& transfer) {
-    SerialBeginAt(bus, SERIAL_READ, transfer.Offset);
-    uint32_t equal = 0;
-    while (equal < transfer.Length && SerialReceive(bus) == transfer.Data[equal]) equal++;
-    if (SerialEnd(bus) == VEK_SUCCESS && equal == transfer.Length) return VEK_SUCCESS;
+    const uint32_t equal = SerialCountEqual(bus, transfer.Offset, transfer.Length,
+                                            [&](uint32_t i) { return transfer.Data[i]; });
+    if (equal == transfer.Length) return VEK_SUCCESS;
     return WriteFailed("_VekSerialFlashWriteImage", transfer.Offset + equal);
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "adapter.h"
+#include "vek/registers.h"
 
 constexpr uint8_t ERASED_FLASH_BYTE = 0xFF;
 constexpr uint32_t FLASH_PAGE_SIZE = 256;  // programming wraps within a page
@@ -34,6 +35,22 @@ inline uint32_t UsableFlashSize(VEK_ADAPTER_HANDLE handle) {
 inline void TouchFlash(VEK_ADAPTER_HANDLE handle) {
     uint8_t unused = 0;
     (void)VekReadFlash8(handle, 0, &unused);
+}
+
+// Writes a value through a window or port, behind which the controller programs it. A serial part
+// that is busy with the last value misses the next one, so the write is repeated until `holds`
+// finds it there. A parallel part takes such writes as commands, which go out once.
+template <typename Write, typename Holds>
+VEK_STATUS ProgramByController(VEK_ADAPTER_HANDLE handle, Write write, Holds holds) {
+    constexpr uint32_t kProgramUs = 20;
+    constexpr uint32_t kRetryUs = 100;
+    if (!handle->Flash.PartApplied) return write() ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
+    const bool written = VekPoll(POLL_ORDER::READ_THEN_PAUSE, FLASH_PROGRAM_TRIES, kRetryUs, [&] {
+        if (!write()) return false;
+        VekDelayMicroseconds(kProgramUs);
+        return holds();
+    });
+    return written ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
 }
 
 constexpr bool IsProgrammedOverPins(VEK_FLASH_KIND kind) {

@@ -27,12 +27,15 @@ VEK_STATUS ReadWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value,
 
 template <typename T>
 VEK_STATUS WriteWindow(VEK_ADAPTER_HANDLE handle, uint32_t offset, T value,
-                       uint8_t (*write)(void*, T)) {
+                       uint8_t (*write)(void*, T), T (*read)(const void*)) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     uint8_t* address = WindowAddress(handle, offset, sizeof(T));
     if (address == nullptr) return VEK_INVALID_PARAMETER;
-    VekDelayMicroseconds(kWriteSetupUs);
-    return write(address, value) ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
+    const auto write_once = [&] {
+        VekDelayMicroseconds(kWriteSetupUs);
+        return write(address, value) != 0;
+    };
+    return ProgramByController(handle, write_once, [&] { return read(address) == value; });
 }
 
 template <typename Value>
@@ -73,15 +76,15 @@ VEK_STATUS _VekMemReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32
 }
 
 VEK_STATUS _VekMemWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    return WriteWindow(handle, offset, value, VekWriteMappedRegister8);
+    return WriteWindow(handle, offset, value, VekWriteMappedRegister8, VekReadMappedRegister8);
 }
 
 VEK_STATUS _VekMemWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value) {
-    return WriteWindow(handle, offset, value, VekWriteMappedRegister16);
+    return WriteWindow(handle, offset, value, VekWriteMappedRegister16, VekReadMappedRegister16);
 }
 
 VEK_STATUS _VekMemWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
-    return WriteWindow(handle, offset, value, VekWriteMappedRegister32);
+    return WriteWindow(handle, offset, value, VekWriteMappedRegister32, VekReadMappedRegister32);
 }
 
 VEK_STATUS _VekMemReadFlash8Owned(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value) {

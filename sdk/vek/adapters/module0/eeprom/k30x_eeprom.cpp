@@ -31,42 +31,53 @@ VEK_STATUS ReadWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
 }
 
 // A word that cannot be read is left alone.
-void MarkValid(VEK_ADAPTER_HANDLE handle, uint32_t word, BIT_FIELD mark) {
+VEK_STATUS FixField(VEK_ADAPTER_HANDLE handle, uint32_t word, BIT_FIELD field, uint16_t bits,
+                    const char* trace = "") {
     uint16_t value = 0;
-    if (VekReadEeprom16(handle, word, &value) != VEK_SUCCESS) return;
-    (void)VekWriteEeprom16(handle, word, PutBits(value, mark, 1));
-}
-
-void FixField(VEK_ADAPTER_HANDLE handle, uint32_t word, BIT_FIELD field, uint16_t bits,
-              const char* trace) {
-    uint16_t value = 0;
-    if (VekReadEeprom16(handle, word, &value) != VEK_SUCCESS || GetBits(value, field) == bits) {
-        return;
-    }
-    (void)VekWriteEeprom16(handle, word, PutBits(value, field, bits));
+    VEK_STATUS status = VekReadEeprom16(handle, word, &value);
+    if (status != VEK_SUCCESS || GetBits(value, field) == bits) return status;
+    status = VekWriteEeprom16(handle, word, PutBits(value, field, bits));
     VekDebugPrint(VEK_TRACE_EEPROM, "%s", trace);
+    return status;
 }
 
-void FixFlashWordsOfK364(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS FixFlashWordsOfK364(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_EEPROM, "Checking and updating K364 flash OpCodes\n");
     VEK_FLASH_INFO flash = {};
     (void)VekGetFlashInformation(handle, &flash);
-    if (VekGetEepromInfoStructure(handle)->Kind != VEK_EEPROM_KIND_SHADOW_RAM) return;
+    if (VekGetEepromInfoStructure(handle)->Kind != VEK_EEPROM_KIND_SHADOW_RAM) return VEK_SUCCESS;
+    VEK_STATUS status = VEK_SUCCESS;
     // Without a known part, or for one that has only blocks, the opcode would become 0, with which
     // no commit erases any more.
     if (flash.PartApplied && flash.SmallSectorEraseOpcode != 0) {
-        FixField(handle, NVM_SECTOR_ERASE_WORD, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode,
-                 "  Fixing word 11h, was incorrect sector erase opcode.\n");
+        status =
+            FixField(handle, NVM_SECTOR_ERASE_WORD, NVM_ERASE_OPCODE, flash.SmallSectorEraseOpcode,
+                     "  Fixing word 11h, was incorrect sector erase opcode.\n");
     }
     const uint32_t sector = flash.PartApplied ? flash.SmallSectorSize : 0;
-    if (sector == FLASH_SMALL_SECTOR || sector == FLASH_LARGE_SECTOR) {
-        FixField(handle, NVM_FLASH_WORD, NVM_FLASH_LARGE_SECTORS, sector == FLASH_LARGE_SECTOR,
-                 "  Fixing word 12h, was incorrect sector erase size.\n");
+    if (status == VEK_SUCCESS && (sector == FLASH_SMALL_SECTOR || sector == FLASH_LARGE_SECTOR)) {
+        status =
+            FixField(handle, NVM_FLASH_WORD, NVM_FLASH_LARGE_SECTORS, sector == FLASH_LARGE_SECTOR,
+                     "  Fixing word 12h, was incorrect sector erase size.\n");
     }
-    FixField(handle, NVM_FLASH_WORD, FLASH_LOADS_OPCODES, 1,
-             "  Fixing word 12h, setting FLOP loaded from NVM.\n");
-    FixField(handle, K364_DETECTION_WORD, DETECTION_BY_HARDWARE, 0,
-             "  Fixing word 15h, disabling HW NVM ID.\n");
+    if (status == VEK_SUCCESS) {
+        status = FixField(handle, NVM_FLASH_WORD, FLASH_LOADS_OPCODES, 1,
+                          "  Fixing word 12h, setting FLOP loaded from NVM.\n");
+    }
+    if (status != VEK_SUCCESS) return status;
+    return FixField(handle, K364_DETECTION_WORD, DETECTION_BY_HARDWARE, 0,
+                    "  Fixing word 15h, disabling HW NVM ID.\n");
+}
+
+// What the words beside the checksum have to say before it is sealed.
+VEK_STATUS PrepareForChecksum(VEK_ADAPTER_HANDLE handle) {
+    if (IsMacIndex(handle, K30X_QXV8, K30X_ZWB2)) {
+        return FixField(handle, EARLY_VALID_WORD, EARLY_VALID_MARK, 1);
+    }
+    if (K30xIsChipset(handle->MacType)) {
+        return FixField(handle, LATE_VALID_WORD, LATE_VALID_MARK, 1);
+    }
+    return handle->MacType == K30X_K364 ? FixFlashWordsOfK364(handle) : VEK_SUCCESS;
 }
 
 }  // namespace
@@ -101,10 +112,12 @@ VEK_STATUS _VekK30xWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint1
     if (word >= EepromWordCount(handle)) return VEK_EEPROM_INDEX_BAD;
     dovra_hw* hw = _VekK30xHw(handle);
     if (hw->nvm.type == dovra_nvm_otp) return VEK_EEPROM_WRITE_FAILED;
-    const dovra_status written = dovra_write_nvm(hw, word, 1, &value);
-    (void)dovra_read_nvm(hw, word, 1, &value);  // waits until the part has finished
+    const dovra_status written = dovra_write_nvm(hw, word, 1, &value);  // may correct the value
+    uint16_t found = 0;
+    const dovra_status read = dovra_read_nvm(hw, word, 1, &found);
     VekDelayMicroseconds(kAfterWordUs);
-    return written == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
+    const bool holds = read == DOVRA_SUCCESS && found == value;
+    return written == DOVRA_SUCCESS && holds ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
 }
 
 VEK_STATUS _VekK30xCalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum) {
@@ -122,19 +135,16 @@ VEK_STATUS _VekK30xCalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* 
 }
 
 VEK_STATUS _VekK30xVerifyEepromChecksum(VEK_ADAPTER_HANDLE handle) {
+    if (EepromWordCount(handle) == 0) return VEK_NO_EEPROM;
     const dovra_status status = dovra_validate_nvm_checksum(_VekK30xHw(handle));
     return status == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_EEPROM_READ_FAILED;
 }
 
 VEK_STATUS _VekK30xUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (IsMacIndex(handle, K30X_QXV8, K30X_ZWB2)) {
-        MarkValid(handle, EARLY_VALID_WORD, EARLY_VALID_MARK);
-    } else if (K30xIsChipset(handle->MacType)) {
-        MarkValid(handle, LATE_VALID_WORD, LATE_VALID_MARK);
-    } else if (handle->MacType == K30X_K364) {
-        FixFlashWordsOfK364(handle);
-    }
+    if (EepromWordCount(handle) == 0) return VEK_NO_EEPROM;
+    const VEK_STATUS status = PrepareForChecksum(handle);
+    if (status != VEK_SUCCESS) return status;
     dovra_hw* hw = _VekK30xHw(handle);
     const dovra_status updated = dovra_update_nvm_checksum(hw);
     uint16_t unused = 0;

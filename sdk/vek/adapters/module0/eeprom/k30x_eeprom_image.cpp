@@ -8,6 +8,7 @@
 #include "module0/eeprom/k30x_eeprom_size_word.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "module0/flash/k30x_flash_identification.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -108,13 +109,33 @@ VEK_STATUS PrepareImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t* wo
 }
 
 VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t first,
-                                  uint32_t end, const uint16_t* current, uint32_t left_out) {
-    for (uint32_t word = first; word < end; ++word) {
-        if (word == left_out || (current != nullptr && current[word] == image[word])) continue;
-        const VEK_STATUS status = _VekK30xWriteEeprom16(handle, word, image[word]);
-        if (status != VEK_SUCCESS) return status;
+                                  uint32_t end, const uint16_t* reference, uint32_t left_out) {
+    const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        for (uint32_t word = first; word < end; ++word) {
+            if (word == left_out || (current != nullptr && current[word] == words[word])) continue;
+            const VEK_STATUS status = _VekK30xWriteEeprom16(handle, word, words[word]);
+            if (status != VEK_SUCCESS) return status;
+        }
+        return VEK_SUCCESS;
+    };
+    const auto seal = [&] { return VekUpdateAllEepromChecksums(handle); };
+    if (handle->Eeprom.Kind != VEK_EEPROM_KIND_SHADOW_RAM) {
+        const VEK_STATUS status = write(image, reference);
+        return status != VEK_SUCCESS ? status : seal();
     }
-    return VekUpdateAllEepromChecksums(handle);
+    return WriteShadowRamWords(
+        handle, image, end,
+        [&](const uint16_t* words, const uint16_t* current) {
+            return write(words, words == image ? reference : current);
+        },
+        seal);
+}
+
+bool HoldsFirstAddress(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t word_count) {
+    uint16_t address[NVM_ADDRESS_WORDS] = {};
+    const uint32_t count = std::min(word_count, NVM_ADDRESS_WORDS);
+    return VekReadEepromBuffer16(handle, 0, count, address) == VEK_SUCCESS &&
+           std::equal(address, address + count, image);
 }
 
 void ReloadSpiEeprom(VEK_ADAPTER_HANDLE handle) {
@@ -205,10 +226,12 @@ VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* imag
     const uint32_t end = std::min(word_count, EepromWordCount(handle));
     for (uint32_t port = 0; port < PortsWithKeptAddress(handle); ++port) {
         const uint32_t first = dovra_nvm_section_of_port(port);
-        for (uint32_t word = first; word < std::min(first + NVM_ADDRESS_WORDS, end); ++word) {
-            const VEK_STATUS status = VekReadEeprom16(handle, word, &image[word]);
-            if (status != VEK_SUCCESS) return status;
-        }
+        if (first >= end) break;
+        const uint32_t count = std::min(NVM_ADDRESS_WORDS, end - first);
+        uint16_t address[NVM_ADDRESS_WORDS] = {};
+        const VEK_STATUS status = VekReadEepromBuffer16(handle, first, count, address);
+        if (status != VEK_SUCCESS) return status;
+        if (IsOwnValue(address, &image[first], count)) std::copy_n(address, count, &image[first]);
     }
     return VEK_SUCCESS;
 }
@@ -243,7 +266,9 @@ VEK_STATUS _VekK330WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, 
     VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac);
     if (status != VEK_SUCCESS) return status;
     (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
-    const uint32_t first = overwrite_mac != 0 ? 0 : NVM_ADDRESS_WORDS;
+    // An address that is kept is not written again.
+    const bool keeps = overwrite_mac == 0 && HoldsFirstAddress(handle, image, word_count);
+    const uint32_t first = keeps ? NVM_ADDRESS_WORDS : 0;
     status = WriteWordsAndChecksums(handle, image, first, word_count, current, kNoWord);
     ReloadSpiEeprom(handle);
     return status;

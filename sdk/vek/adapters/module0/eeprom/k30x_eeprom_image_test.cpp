@@ -42,7 +42,8 @@ TEST(K30xEepromImage, KeepsTheAddressesOfThePortsThatTheControllerHas) {
         uint32_t port = 0;
         for (const uint32_t word : {2, 0x81, 0xC0, 0x102}) {
             if (word >= size) break;
-            EXPECT_EQ(after[word], (port++ < c.ports ? before : original)[word]) << word;
+            const bool kept = port++ < c.ports && before[word] != 0xFFFF;
+            EXPECT_EQ(after[word], (kept ? before : original)[word]) << word;
         }
         EXPECT_EQ(after[7], 0x7707);
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);

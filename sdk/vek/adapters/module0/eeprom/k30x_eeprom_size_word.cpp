@@ -71,23 +71,33 @@ struct DISPLACED_WORDS {
     uint32_t Count;
 };
 
-VEK_STATUS Displace(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
+// `is_left_over`: when an interrupted patch has left this value behind, the word counts as erased,
+// for nobody knows any more what it was.
+VEK_STATUS Displace(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value, bool* is_left_over,
                     DISPLACED_WORDS* displaced) {
     uint16_t old = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, word, &old);
     if (status != VEK_SUCCESS) return status;
-    displaced->Entries[displaced->Count++] = {word, old};
+    *is_left_over = *is_left_over && old == value;
+    displaced->Entries[displaced->Count++] = {word, *is_left_over ? NVM_ERASED_WORD : old};
     return VekWriteEeprom16(handle, word, value);
 }
 
+// A patch is loaded from its first word on and taken out from its last, so what was interrupted has
+// left its beginning, and the pointer only with the whole of it.
 VEK_STATUS LoadPatch(VEK_ADAPTER_HANDLE handle, uint16_t value, DISPLACED_WORDS* displaced) {
     VEK_STATUS status = VEK_SUCCESS;
+    bool is_left_over = true;
     for (uint32_t i = 0; i < PATCH_WORDS && status == VEK_SUCCESS; ++i) {
-        status = Displace(handle, PATCH_START + i, kPatch[i], displaced);
+        status = Displace(handle, PATCH_START + i, kPatch[i], &is_left_over, displaced);
     }
-    if (status == VEK_SUCCESS)
-        status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, displaced);
-    if (status == VEK_SUCCESS) status = Displace(handle, DOVRA_NVM_CHECKSUM, value, displaced);
+    if (status == VEK_SUCCESS) {
+        status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, &is_left_over, displaced);
+    }
+    is_left_over = false;
+    if (status == VEK_SUCCESS) {
+        status = Displace(handle, DOVRA_NVM_CHECKSUM, value, &is_left_over, displaced);
+    }
     return status;
 }
 

@@ -63,6 +63,8 @@ TEST(K30xEeprom, IsLeftAloneWithoutItsFlag) {
     EXPECT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0u);
     EXPECT_EQ(VekWriteEepromImage(bench.Handle, image, 64, 1, nullptr), VEK_NO_EEPROM);
+    EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_NO_EEPROM);
+    EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_NO_EEPROM);
     EXPECT_EQ(LOG_VIEW().Of(bench.Device).Text(), "");
 }
 
@@ -222,8 +224,12 @@ TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
         } else if (bench.Words(0x12, 1)[0] == 0x5000) {
             ++failed_behind_patch;
         } else {
-            expected.resize(0x200);
-            EXPECT_EQ(bench.Words(0, 0x200), expected);
+            const NVM_WORDS start(expected.begin(), expected.begin() + 0x200);
+            EXPECT_EQ(bench.Words(0, 0x200), start);
+            // What the first try could not take out again goes with the second one.
+            EXPECT_EQ(_VekK30xWriteLockedWord12(bench.Handle, 0x5000, 1024), VEK_SUCCESS);
+            expected[0x12] = expected[0x3F] = 0x5000;
+            EXPECT_EQ(bench.Words(0, 1024), expected);
         }
     });
     EXPECT_EQ(failed_behind_patch, 1u);

@@ -8,6 +8,7 @@
 #include "module0/hardware/common/dovra_registers.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_adapter.h"
+#include "registers/confirmed_read.h"
 
 // Of DOVRA_EECD.
 constexpr uint32_t EECD_K461_DUMP_DONE = 0x0400'0000;
@@ -44,10 +45,10 @@ inline bool IsK363OrK364(VEK_ADAPTER_HANDLE handle) {
     return IsMacIndex(handle, K30X_K363, K30X_K364);
 }
 
-// All ones is a read that failed. Written back to one of these registers, it would commit the
-// shadow RAM or erase the flash.
+// What a lost read gives decides nothing here. All ones is a device that has gone: written back to
+// one of these registers, it would commit the shadow RAM or erase the flash.
 inline VEK_STATUS ReadStorageRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value) {
-    const VEK_STATUS status = VekReadMacRegister32(handle, reg, value);
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, reg, value);
     return status == VEK_SUCCESS && *value == UINT32_MAX ? VEK_REGISTERS_UNREACHABLE : status;
 }
 
@@ -60,10 +61,10 @@ inline VEK_STATUS ChangeStorageRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,
     return VekWriteMacRegister32(handle, reg, (value & ~clear) | set);
 }
 
-// The register as it reads; 0 where it cannot be reached.
+// The register as it reads, all ones included; 0 where it cannot be reached.
 inline uint32_t StorageRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
     uint32_t value = 0;
-    (void)VekReadMacRegister32(handle, reg, &value);
+    (void)_VekReadConfirmedMacRegister32(handle, reg, &value);
     return value;
 }
 

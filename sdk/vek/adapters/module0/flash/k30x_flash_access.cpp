@@ -7,6 +7,7 @@
 #include "module0/flash/k30x_flash_identification.h"
 #include "module0/flash/k30x_flash_registers.h"
 #include "storage/flash_generic.h"
+#include "storage/flash_transfer.h"
 #include "storage/image_helpers.h"
 
 namespace {
@@ -101,21 +102,26 @@ VEK_STATUS ReadPort(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value, T (*re
 
 template <typename T>
 VEK_STATUS WritePort(VEK_ADAPTER_HANDLE handle, uint32_t offset, T value,
-                     uint8_t (*write)(uint64_t, T)) {
+                     uint8_t (*write)(uint64_t, T), T (*read)(uint64_t)) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     const VEK_STATUS status = SelectFlashOffset(handle, offset);
     if (status != VEK_SUCCESS) return status;
-    return write(DataPort<T>(handle, offset), value) ? VEK_SUCCESS : VEK_IO_FAILURE;
+    const uint64_t port = DataPort<T>(handle, offset);
+    return ProgramByController(
+        handle, [&] { return write(port, value) != 0; }, [&] { return read(port) == value; });
 }
 
 // ---- Erasing
 
 VEK_STATUS RunControllerErase(VEK_ADAPTER_HANDLE handle) {
-    const VEK_STATUS status = VekWriteMacRegister32(handle, K30X_FLA, FLA_ERASE);
+    VEK_STATUS status = VekWriteMacRegister32(handle, K30X_FLA, FLA_ERASE);
     if (status != VEK_SUCCESS) return status;
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kEraseReads, kErasePauseUs,
-                [&] { return (StorageRegister(handle, K30X_FLA) & FLA_BUSY) == 0; })) {
-        return VEK_SUCCESS;
+    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kEraseReads, kErasePauseUs, [&] {
+            uint32_t access = 0;
+            status = ReadStorageRegister(handle, K30X_FLA, &access);
+            return status != VEK_SUCCESS || (access & FLA_BUSY) == 0;
+        })) {
+        return status;
     }
     VekDebugPrint(VEK_TRACE_FLASH,
                   "FLA bit indicates flash is busy and is not clearing. Erase did not succeed.\n");
@@ -168,15 +174,15 @@ VEK_STATUS _VekK30xReadFlashIo8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint
 }
 
 VEK_STATUS _VekK30xWriteFlashIo32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
-    return WritePort(handle, offset, value, VekWritePort32);
+    return WritePort(handle, offset, value, VekWritePort32, VekReadPort32);
 }
 
 VEK_STATUS _VekK30xWriteFlashIo16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value) {
-    return WritePort(handle, offset, value, VekWritePort16);
+    return WritePort(handle, offset, value, VekWritePort16, VekReadPort16);
 }
 
 VEK_STATUS _VekK30xWriteFlashIo8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    return WritePort(handle, offset, value, VekWritePort8);
+    return WritePort(handle, offset, value, VekWritePort8, VekReadPort8);
 }
 
 VEK_STATUS _VekK365EraseFlashImage(VEK_ADAPTER_HANDLE handle) {
@@ -185,7 +191,9 @@ VEK_STATUS _VekK365EraseFlashImage(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) return status;
     status = VekWriteMacRegister32(handle, DOVRA_EECD, control & ~EECD_FLASH_WRITES);
     if (status == VEK_SUCCESS) status = RunControllerErase(handle);
-    return VekFirstFailure(status, VekWriteMacRegister32(handle, DOVRA_EECD, control));
+    status = VekFirstFailure(status, VekWriteMacRegister32(handle, DOVRA_EECD, control));
+    if (status != VEK_SUCCESS) return status;
+    return _VekCheckFlashErased(handle, 0, handle->Flash.FlashDeviceSize);
 }
 
 VEK_STATUS _VekK30xEraseSkarrowFlash(VEK_ADAPTER_HANDLE handle) {
@@ -206,7 +214,8 @@ VEK_STATUS _VekK30xEraseSkarrowFlash(VEK_ADAPTER_HANDLE handle) {
     if (status == VEK_SUCCESS) status = ChangeStorageRegister(handle, K30X_FLA, 0, FLA_ERASE);
     if (status == VEK_SUCCESS) VekDelayMilliseconds(kK363EraseMs);
     (void)_VekK30xFlashWriteDisable(handle);
-    return status;
+    if (status != VEK_SUCCESS) return status;
+    return _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
 }
 
 VEK_STATUS _VekK364EraseFlashImage(VEK_ADAPTER_HANDLE handle) {

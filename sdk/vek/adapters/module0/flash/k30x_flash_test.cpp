@@ -63,6 +63,13 @@ TEST(K30xFlash, EveryKindIsFoundWrittenVerifiedAndErased) {
                   VEK_SUCCESS);
         EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
         EXPECT_TRUE(IsErased(bench.Flash(0, 300)));
+        if (c.id != 0xBFD4) {  // to a parallel part these are commands
+            ASSERT_EQ(VekFlashWriteEnable(bench.Handle), VEK_SUCCESS);
+            EXPECT_EQ(VekWriteFlash8(bench.Handle, 0x40, 0x12), VEK_SUCCESS);
+            EXPECT_EQ(VekWriteFlash8(bench.Handle, 0x41, 0x34), VEK_SUCCESS);
+            EXPECT_EQ(bench.Flash(0x40, 2), (FLASH_BYTES{0x12, 0x34}));
+            ASSERT_EQ(VekFlashWriteDisable(bench.Handle), VEK_SUCCESS);
+        }
         if (c.index != K30X_K461) {
             EXPECT_EQ(bench.Register(0x10) & 0x30, 0x10u);
         }

@@ -79,8 +79,9 @@ uint32_t Read32(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
     return dovra_read_flash_reg32(handle, Window(handle), reg);
 }
 
-void Write32(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
-    dovra_write_flash_reg32(handle, Window(handle), reg, value);
+VEK_STATUS Write32(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
+    const dovra_status status = dovra_write_flash_reg32(handle, Window(handle), reg, value);
+    return status == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 uint8_t ReadStatus(VEK_ADAPTER_HANDLE handle) {
@@ -92,17 +93,19 @@ template <typename Change>
 VEK_STATUS ChangeControl(VEK_ADAPTER_HANDLE handle, Change change) {
     const uint32_t value = Read32(handle, SPI_CYCLE);
     if (value == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;
-    Write32(handle, SPI_CYCLE, PutBits(0u, CYCLE_CONTROL, change(GetBits(value, CYCLE_CONTROL))));
-    return VEK_SUCCESS;
+    return Write32(handle, SPI_CYCLE,
+                   PutBits(0u, CYCLE_CONTROL, change(GetBits(value, CYCLE_CONTROL))));
 }
 
 // `data` is null for a cycle that sends none.
 VEK_STATUS Run(VEK_ADAPTER_HANDLE handle, const CYCLE& cycle, uint32_t address,
                const uint8_t* data = nullptr) {
     VEK_STATUS status = _VekK30xWaitSpiCycleIdle(handle);
+    if (status == VEK_SUCCESS) {
+        status = Write32(handle, SPI_ADDRESS, GetBits(address, ADDRESS_BITS));
+    }
+    if (status == VEK_SUCCESS && data != nullptr) status = Write32(handle, SPI_DATA, *data);
     if (status != VEK_SUCCESS) return status;
-    Write32(handle, SPI_ADDRESS, GetBits(address, ADDRESS_BITS));
-    if (data != nullptr) Write32(handle, SPI_DATA, *data);
     status = ChangeControl(handle, [&](uint32_t control) {
         control = PutBits(control, CONTROL_ENTRY, cycle.Entry);
         control = PutBits(control, CONTROL_HAS_DATA, cycle.Bytes != 0);
@@ -132,17 +135,18 @@ constexpr uint32_t MenuEntries(uint32_t first, uint32_t second, uint32_t third, 
 
 void WriteUpperMenu(VEK_ADAPTER_HANDLE handle, uint8_t id_opcode) {
     const VEK_FLASH_INFO& flash = handle->Flash;
-    Write32(handle, SPI_MENU_HIGH,
-            MenuEntries(SERIAL_READ_STATUS, id_opcode, flash.SmallSectorEraseOpcode,
-                        flash.BlockEraseOpcode));
+    (void)Write32(handle, SPI_MENU_HIGH,
+                  MenuEntries(SERIAL_READ_STATUS, id_opcode, flash.SmallSectorEraseOpcode,
+                              flash.BlockEraseOpcode));
 }
 
 // 0 when the cycle fails.
 uint16_t AskForId(VEK_ADAPTER_HANDLE handle, uint8_t opcode) {
-    Write32(handle, SPI_MENU_LOW,
-            MenuEntries(SERIAL_WRITE_STATUS, SERIAL_PROGRAM, SERIAL_READ, SERIAL_WRITE_DISABLE));
+    (void)Write32(
+        handle, SPI_MENU_LOW,
+        MenuEntries(SERIAL_WRITE_STATUS, SERIAL_PROGRAM, SERIAL_READ, SERIAL_WRITE_DISABLE));
     WriteUpperMenu(handle, opcode);
-    dovra_write_flash_reg16(handle, Window(handle), SPI_OPCODE_TYPES, OPCODE_TYPES);
+    (void)dovra_write_flash_reg16(handle, Window(handle), SPI_OPCODE_TYPES, OPCODE_TYPES);
     uint16_t id = 0;
     (void)ReadIdAsSent(handle, &id);
     return id;
@@ -154,7 +158,7 @@ void ApplyPart(VEK_ADAPTER_HANDLE handle, uint16_t id, uint8_t id_opcode) {
     (void)_VekApplyFlashPartInfo(handle, part, 0);
     VEK_FLASH_INFO& flash = handle->Flash;
     WriteUpperMenu(handle, id_opcode);
-    dovra_write_flash_reg16(handle, Window(handle), SPI_PREFIXES, flash.WriteEnableOpcodes);
+    (void)dovra_write_flash_reg16(handle, Window(handle), SPI_PREFIXES, flash.WriteEnableOpcodes);
     VekDebugPrint(VEK_TRACE_FLASH, "Flash 0x%04x not in table, setting size to 64k default\n", id);
     flash.FlashDeviceSize = flash.PartSize = kDefaultPartBytes;
 }
@@ -170,8 +174,10 @@ VEK_STATUS _VekK30xWaitSpiCycleIdle(VEK_ADAPTER_HANDLE handle) {
                           status = ReadStatus(handle);
                           return (status & STATUS_RUNNING) == 0;
                       });
-    dovra_write_flash_reg8(handle, Window(handle), SPI_CYCLE, status | STATUS_DONE | STATUS_ERROR);
-    return idle ? VEK_SUCCESS : VEK_TIMEOUT;
+    const dovra_status cleared = dovra_write_flash_reg8(handle, Window(handle), SPI_CYCLE,
+                                                        status | STATUS_DONE | STATUS_ERROR);
+    if (!idle) return VEK_TIMEOUT;
+    return cleared == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_IO_FAILURE;
 }
 
 VEK_STATUS _VekK30xRunSpiCycle(VEK_ADAPTER_HANDLE handle, uint32_t polls) {

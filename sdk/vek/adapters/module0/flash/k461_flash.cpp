@@ -29,6 +29,7 @@ VEK_STATUS _VekK461AcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t writ
     if (hw->nvm.ops.acquire == nullptr) return VEK_NOT_ENABLED;  // the registers are not mapped
     if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kSemaphoreTries, kSemaphorePauseUs,
                 [&] { return hw->nvm.ops.acquire(hw) == DOVRA_SUCCESS; })) {
+        hw->nvm.held_by_caller = true;  // the accesses to its words need no other
         return VEK_SUCCESS;
     }
     return VekTraceFailure(VEK_TIMEOUT, VEK_TRACE_FLASH, "Error: Unable to acquire SW semaphore\n");
@@ -37,7 +38,9 @@ VEK_STATUS _VekK461AcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t writ
 // After a read the semaphore, if it is taken, is another program's.
 VEK_STATUS _VekK461ReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     dovra_hw* hw = _VekK30xHw(handle);
-    if (handle->Flash.WriteOwned) hw->nvm.ops.release(hw);
+    if (!handle->Flash.WriteOwned) return VEK_SUCCESS;
+    hw->nvm.held_by_caller = false;
+    hw->nvm.ops.release(hw);
     return VEK_SUCCESS;
 }
 

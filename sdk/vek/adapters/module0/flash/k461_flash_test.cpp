@@ -198,10 +198,11 @@ TEST(K461Flash, NoWriteReachesTheBanksOrTheRunningFirmware) {
         EXPECT_EQ(bench.Flash(0, 0x3000), banks);
     }
     EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), 0x2000), VEK_SUCCESS);
-    // Now both pointers name that one.
-    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, rom.data(), 8), VEK_FLASH_REGION_PROTECTED);
-    DovraModelSetShadowWord(bench.Device, 0x40, 0);
-    EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, rom.data(), 8), VEK_FLASH_REGION_PROTECTED);
+    for (const uint16_t free_area : {bench.Pointers()[0], uint16_t{0}}) {
+        DovraModelSetShadowWord(bench.Device, 0x40, free_area);
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, rom.data(), 8),
+                  VEK_FLASH_REGION_PROTECTED);
+    }
     EXPECT_EQ(bench.Running(), firmware);
 }
 
@@ -249,6 +250,25 @@ TEST(K461Update, PutsTheFirmwareWhereItLeavesTheRunningOneAlone) {
         EXPECT_EQ(bench.Read(7, 1)[0], 0x7707);
         EXPECT_EQ(VekVerifyNvm(bench.Handle, image.data(), image.size(), nullptr, nullptr, nullptr),
                   VEK_SUCCESS);
+    }
+}
+
+TEST(K461Update, TakesTurnsBetweenTwoAreasAlsoForWhoOwnsTheFlash) {
+    K461_BENCH bench;
+    for (uint16_t update = 1; update <= 4; ++update) {
+        SCOPED_TRACE(update);
+        FLASH_BYTES firmware = Firmware(2, update);
+        if (update > 2) (void)VekAcquireFlashOwnership(bench.Handle, 1);
+        EXPECT_EQ(VekWriteEeprom16(bench.Handle, 7, update), VEK_SUCCESS);
+        EXPECT_EQ(bench.Read(7, 1)[0], update);
+        ASSERT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), firmware.size()),
+                  VEK_SUCCESS);
+        EXPECT_EQ(bench.Running(), firmware);
+        EXPECT_EQ(bench.Pointers(),
+                  (update % 2 != 0 ? NVM_WORDS{0x8006, 0x8004, 2} : NVM_WORDS{0x8004, 0x8006, 2}));
+        EXPECT_EQ(bench.Register(0x5B5C) != 0, update > 2);
+        (void)VekReleaseFlashOwnership(bench.Handle);
+        EXPECT_EQ(bench.Register(0x5B5C), 0u);
     }
 }
 
@@ -319,7 +339,7 @@ TEST(K461Update, TheFlashKnowsTheSizeOfTheFirmwareThatRuns) {
         bench.OpenAndDetect();
         EXPECT_EQ(bench.Running(), firmware);
         EXPECT_EQ(bench.Pointers(),
-                  in_image ? (NVM_WORDS{0x8005, 0x8002, 3}) : (NVM_WORDS{0x8004, 0x8004, 3}));
+                  in_image ? (NVM_WORDS{0x8005, 0x8002, 3}) : (NVM_WORDS{0x8004, 0x8002, 3}));
     }
 }
 

@@ -121,21 +121,31 @@ VEK_STATUS SetAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
                   "Writing new FPA size failed.\n");
 }
 
-VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size) {
+VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     VekDebugPrint(VEK_TRACE_FLASH, "New FPA pointer: %x\n", offset);
-    const VEK_STATUS status =
-        Traced(VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, K461OffsetToPointer(offset)),
-               "Writing FPA pointer failed.\n");
-    return VekFirstFailure(status, SetAreaSize(handle, size));
+    return Traced(
+        VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, K461OffsetToPointer(offset)),
+        "Writing FPA pointer failed.\n");
 }
 
 // The size is the running firmware's too. If it were too small, the next update could write into
 // that one's end.
-VEK_STATUS DescribeAreas(VEK_ADAPTER_HANDLE handle, const FIRMWARE_CHANGE& change, uint32_t size) {
-    if (change.FreeArea) return MoveFreeArea(handle, *change.FreeArea, size);
+VEK_STATUS DescribeSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
     uint32_t described = 0;
     const VEK_STATUS status = _VekK461GetFlashModuleSize(handle, FIRMWARE, &described);
     return status == VEK_SUCCESS && described >= size ? status : SetAreaSize(handle, size);
+}
+
+// Without another place for the free area it takes that of the old firmware, if there was one.
+VEK_STATUS DescribeAreas(VEK_ADAPTER_HANDLE handle, const FIRMWARE_CHANGE& change,
+                         uint32_t old_firmware, uint32_t size) {
+    if (change.FreeArea) {
+        const VEK_STATUS status = MoveFreeArea(handle, *change.FreeArea);
+        return VekFirstFailure(status, SetAreaSize(handle, size));
+    }
+    const VEK_STATUS status =
+        old_firmware >= K461_OPTION_ROM_START ? MoveFreeArea(handle, old_firmware) : VEK_SUCCESS;
+    return VekFirstFailure(status, DescribeSize(handle, size));
 }
 
 VEK_STATUS UpgradeFirmware(VEK_ADAPTER_HANDLE handle, uint32_t free_area, const MODULE& firmware,
@@ -147,13 +157,16 @@ VEK_STATUS UpgradeFirmware(VEK_ADAPTER_HANDLE handle, uint32_t free_area, const 
     uint8_t address[2 * NVM_ADDRESS_WORDS] = {};
     status = VekReadMacAddressFromNvm(handle, K30X_ADDRESS_OWN, address);
     if (status != VEK_SUCCESS) return Traced(status, "Error: Cannot read MAC address!\n");
+    uint32_t old_firmware = 0;
+    status = _VekK461GetFlashModuleOffset(handle, FIRMWARE, &old_firmware);
+    if (status != VEK_SUCCESS && status != VEK_SHADOW_RAM_POINTERS_CORRUPT) return status;
 
     Trace("Writing new image to free area\n");
     status = WriteRegion(handle, FIRMWARE, free_area, firmware);
     if (status == VEK_SUCCESS) status = Authenticate(handle);
     if (status != VEK_SUCCESS) return status;
     change->Activated = true;
-    const VEK_STATUS described = DescribeAreas(handle, *change, firmware.Size);
+    const VEK_STATUS described = DescribeAreas(handle, *change, old_firmware, firmware.Size);
 
     Trace("Reverting MAC Address\n");
     status = VekWriteMacAddressToEeprom(handle, K30X_ADDRESS_OWN, address);

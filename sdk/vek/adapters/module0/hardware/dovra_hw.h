@@ -191,7 +191,9 @@ struct dovra_nvm_info {
     uint16_t delay_usec;  // half a clock period
     uint16_t address_bits;
     uint16_t opcode_bits;
-    uint16_t page_size;  // bytes
+    uint16_t page_size;   // bytes
+    bool lines_lost;      // an access to the serial lines has failed, and no more bits are sent
+    bool held_by_caller;  // K461: over several transfers
 };
 
 struct dovra_bus_info {

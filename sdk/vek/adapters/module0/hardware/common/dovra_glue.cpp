@@ -1,7 +1,10 @@
 #include "module0/hardware/common/dovra_glue.h"
 
+#include <utility>
+
 #include "adapter.h"
 #include "module0/k30x_io_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/device.h"
 #include "vek/flags.h"
 #include "vek/operations.h"
@@ -51,6 +54,8 @@ constexpr uint8_t kLowHalfBytes = 0x3;
 constexpr uint8_t kHighHalfBytes = 0xC;
 constexpr dovra_status kCapabilityUnreadable{1};
 
+constexpr uint32_t kMostRepeats = 7;
+
 constexpr uint32_t kFlagFreeReads = 100;
 constexpr uint32_t kFlagGrantedReads = 200;
 constexpr uint32_t kFlagPauseUs = 1'000;
@@ -66,6 +71,19 @@ VEK_STATUS WritePciCommand(dovra_hw* hw, uint16_t command) {
 }
 
 void* At(void* base, uint32_t offset) { return static_cast<uint8_t*>(base) + offset; }
+
+template <typename T>
+T ReadConfirmed(const void* address, T (*read)(const void*)) {
+    T value = read(address);
+    for (uint32_t repeat = 0; repeat < kMostRepeats; ++repeat) {
+        if (value != 0 && value != static_cast<T>(~T{0})) break;
+        const T last = std::exchange(value, read(address));
+        if (value == last) break;
+    }
+    return value;
+}
+
+dovra_status WriteResult(uint8_t written) { return written ? DOVRA_SUCCESS : DOVRA_FAIL_NVM; }
 
 }  // namespace
 
@@ -108,6 +126,24 @@ void dovra_clear_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits) {
 
 void dovra_flush(dovra_hw* hw) { dovra_read_reg(hw, DOVRA_STATUS); }
 
+dovra_status dovra_read_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t* value) {
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(hw->back, OffsetOf(hw, reg, 0), value);
+    if (status == VEK_SUCCESS && *value != UINT32_MAX) return DOVRA_SUCCESS;
+    *value = 0;
+    return DOVRA_FAIL_NVM;
+}
+
+dovra_status dovra_write_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t value) {
+    const VEK_STATUS status = VekWriteMacRegister32(hw->back, OffsetOf(hw, reg, 0), value);
+    return status == VEK_SUCCESS ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+}
+
+dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, uint32_t set) {
+    uint32_t value = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, reg, &value);
+    return status != DOVRA_SUCCESS ? status : dovra_write_nvm_reg(hw, reg, (value & ~clear) | set);
+}
+
 void dovra_read_pci_cfg(dovra_hw* hw, uint32_t offset, uint16_t* value) {
     if (offset > kLastConfigOffset) return;
     const bool high = offset % 4 != 0;
@@ -148,30 +184,30 @@ uint32_t dovra_in_port32(dovra_hw* hw, uint32_t port) { return VekReadPort32(por
 void dovra_out_port32(dovra_hw* hw, uint32_t port, uint32_t value) { VekWritePort32(port, value); }
 
 uint32_t dovra_read_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset) {
-    return VekReadMappedRegister32(At(base, offset));
+    return ReadConfirmed(At(base, offset), VekReadMappedRegister32);
 }
 
-void dovra_write_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                             uint32_t value) {
-    VekWriteMappedRegister32(At(base, offset), value);
+dovra_status dovra_write_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                     uint32_t value) {
+    return WriteResult(VekWriteMappedRegister32(At(base, offset), value));
 }
 
 uint16_t dovra_read_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset) {
-    return VekReadMappedRegister16(At(base, offset));
+    return ReadConfirmed(At(base, offset), VekReadMappedRegister16);
 }
 
-void dovra_write_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                             uint16_t value) {
-    VekWriteMappedRegister16(At(base, offset), value);
+dovra_status dovra_write_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                     uint16_t value) {
+    return WriteResult(VekWriteMappedRegister16(At(base, offset), value));
 }
 
 uint8_t dovra_read_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset) {
-    return VekReadMappedRegister8(At(base, offset));
+    return ReadConfirmed(At(base, offset), VekReadMappedRegister8);
 }
 
-void dovra_write_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                            uint8_t value) {
-    VekWriteMappedRegister8(At(base, offset), value);
+dovra_status dovra_write_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                    uint8_t value) {
+    return WriteResult(VekWriteMappedRegister8(At(base, offset), value));
 }
 
 dovra_status dovra_acquire_swflag_qxv8lan_zr(dovra_hw* hw) {

@@ -32,6 +32,14 @@ void dovra_clear_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits);
 // Pushes posted writes out to the device.
 void dovra_flush(dovra_hw* hw);
 
+// ---- Registers on which it depends what an NVM holds, and where. A lost access decides nothing
+// there: these report it, and a device that has gone.
+
+dovra_status dovra_read_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t* value);  // *value: else 0
+dovra_status dovra_write_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t value);
+// Writes nothing after a failed read.
+dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, uint32_t set);
+
 // ---- Configuration space; offsets count bytes
 
 // *value is 0 after a failed read and at offset 256; above that it stays as it was.
@@ -51,17 +59,18 @@ VEK_STATUS dovra_write_reg_io(dovra_hw* hw, uint32_t reg, uint32_t value);
 uint32_t dovra_in_port32(dovra_hw* hw, uint32_t port);
 void dovra_out_port32(dovra_hw* hw, uint32_t port, uint32_t value);
 
-// ---- A mapped flash window at `base`
+// ---- A mapped flash window at `base`. A read that gives 0 or all ones may be a lost one, and is
+// repeated until it agrees with the one before.
 
 uint32_t dovra_read_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset);
 uint16_t dovra_read_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset);
 uint8_t dovra_read_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset);
-void dovra_write_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                             uint32_t value);
-void dovra_write_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                             uint16_t value);
-void dovra_write_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
-                            uint8_t value);
+dovra_status dovra_write_flash_reg32(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                     uint32_t value);
+dovra_status dovra_write_flash_reg16(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                     uint16_t value);
+dovra_status dovra_write_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, uint32_t offset,
+                                    uint8_t value);
 
 // ---- The PHY lock that the module gives a chipset LAN
 

@@ -61,10 +61,10 @@ TEST(DovraGlue, ReachesRegistersThroughThePorts) {
 TEST(DovraGlue, AWindowIsReachedInEveryWidthWithoutTranslation) {
     DOVRA_BENCH bench;
     void* window = bench.Hw->hw_addr;
-    dovra_write_flash_reg32(bench.Handle, window, 0x5200, 0x1122'3344);
-    dovra_write_flash_reg32(bench.Handle, window, 0x5204, 0x5566'7788);
-    dovra_write_flash_reg16(bench.Handle, window, 0x5200, 0xAABB);
-    dovra_write_flash_reg8(bench.Handle, window, 0x5205, 0xCC);
+    (void)dovra_write_flash_reg32(bench.Handle, window, 0x5200, 0x1122'3344);
+    (void)dovra_write_flash_reg32(bench.Handle, window, 0x5204, 0x5566'7788);
+    (void)dovra_write_flash_reg16(bench.Handle, window, 0x5200, 0xAABB);
+    (void)dovra_write_flash_reg8(bench.Handle, window, 0x5205, 0xCC);
     EXPECT_EQ(ModelRegister(bench.Device, 0x5200), 0x1122'AABBu);
     EXPECT_EQ(dovra_read_flash_reg32(bench.Handle, window, 0x5204), 0x5566'CC88u);
     EXPECT_EQ(dovra_read_flash_reg16(bench.Handle, window, 0x5202), 0x1122);

@@ -285,7 +285,7 @@ dovra_status dovra_flex_write(dovra_hw* hw, uint32_t offset, const uint8_t* data
     if (status != DOVRA_SUCCESS) return status;
     for (uint32_t i = 0; i < length; ++i) {
         if (!AwaitFlexArea(hw)) return DOVRA_FAIL_HOST_IF;
-        dovra_write_flash_reg8(hw->back, hw->hw_addr, DOVRA_HOST_RAM + offset + i, data[i]);
+        (void)dovra_write_flash_reg8(hw->back, hw->hw_addr, DOVRA_HOST_RAM + offset + i, data[i]);
     }
     return DOVRA_SUCCESS;
 }

@@ -31,8 +31,23 @@ constexpr uint32_t kMicrowireWritePauseUs = 50;
 
 uint16_t SwapBytes(uint16_t word) { return static_cast<uint16_t>(word << 8 | word >> 8); }
 
+// After the first access that fails no more bits are sent, for they would make up another command
+// than the one that was meant.
+uint32_t ReadLines(dovra_hw* hw) {
+    uint32_t control = 0;
+    if (!hw->nvm.lines_lost)
+        hw->nvm.lines_lost = dovra_read_nvm_reg(hw, DOVRA_EECD, &control) != DOVRA_SUCCESS;
+    return control;
+}
+
+void SetLines(dovra_hw* hw, uint32_t control) {
+    if (!hw->nvm.lines_lost)
+        hw->nvm.lines_lost = dovra_write_nvm_reg(hw, DOVRA_EECD, control) != DOVRA_SUCCESS;
+}
+
 void DriveLines(dovra_hw* hw, uint32_t control) {
-    dovra_write_reg(hw, DOVRA_EECD, control);
+    if (hw->nvm.lines_lost) return;
+    SetLines(hw, control);
     dovra_flush(hw);
     VekDelayMicroseconds(hw->nvm.delay_usec);
 }
@@ -42,8 +57,11 @@ template <typename Transfer>
 dovra_status WithEeprom(dovra_hw* hw, Transfer transfer) {
     dovra_status status = hw->nvm.ops.acquire(hw);
     if (status != DOVRA_SUCCESS) return status;
+    hw->nvm.lines_lost = false;
     status = dovra_ready_nvm_eeprom(hw);
     if (status == DOVRA_SUCCESS) status = transfer();
+    if (status == DOVRA_SUCCESS && hw->nvm.lines_lost) status = DOVRA_FAIL_NVM;
+    hw->nvm.lines_lost = false;
     hw->nvm.ops.release(hw);
     return status;
 }
@@ -90,7 +108,23 @@ bool WriteMicrowireWord(dovra_hw* hw, uint16_t offset, uint16_t word) {
     dovra_shift_out_eec_bits(hw, word, kWordBits);
     dovra_standby_nvm(hw);
     return VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kMicrowireWriteReads, kMicrowireWritePauseUs,
-                   [&] { return dovra_read_reg(hw, DOVRA_EECD) & DOVRA_EECD_DATA_OUT; });
+                   [&] { return hw->nvm.lines_lost || (ReadLines(hw) & DOVRA_EECD_DATA_OUT); });
+}
+
+// *value is the register's when it says "done".
+dovra_status WaitForWord(dovra_hw* hw, uint32_t reg, uint32_t* value) {
+    dovra_status status = DOVRA_SUCCESS;
+    const bool over =
+        VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kWordRegisterReads, kPollPauseUs, [&] {
+            if (dovra_read_nvm_reg(hw, reg, value) == DOVRA_SUCCESS)
+                return (*value & DOVRA_EERW_DONE) != 0;
+            // All ones is the erased last word of a large part, or a device that has gone.
+            uint32_t state = 0;
+            status = dovra_read_nvm_reg(hw, DOVRA_STATUS, &state);
+            *value = UINT32_MAX;
+            return true;
+        });
+    return over ? status : DOVRA_FAIL_NVM;
 }
 
 }  // namespace
@@ -143,7 +177,7 @@ void dovra_lower_eec_clk(dovra_hw* hw, uint32_t* control) {
 
 void dovra_shift_out_eec_bits(dovra_hw* hw, uint16_t data, uint16_t count) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = ReadLines(hw);
     if (hw->nvm.type == dovra_nvm_spi) control |= DOVRA_EECD_DATA_OUT;
     if (hw->nvm.type == dovra_nvm_microwire) control &= ~DOVRA_EECD_DATA_OUT;
     for (uint32_t bit = count; bit-- > 0;) {
@@ -153,16 +187,16 @@ void dovra_shift_out_eec_bits(dovra_hw* hw, uint16_t data, uint16_t count) {
         dovra_raise_eec_clk(hw, &control);
         dovra_lower_eec_clk(hw, &control);
     }
-    dovra_write_reg(hw, DOVRA_EECD, control & ~DOVRA_EECD_DATA_IN);
+    SetLines(hw, control & ~DOVRA_EECD_DATA_IN);
 }
 
 uint16_t dovra_shift_in_eec_bits(dovra_hw* hw, uint16_t count) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EECD) & ~(DOVRA_EECD_DATA_OUT | DOVRA_EECD_DATA_IN);
+    uint32_t control = ReadLines(hw) & ~(DOVRA_EECD_DATA_OUT | DOVRA_EECD_DATA_IN);
     uint16_t data = 0;
     for (uint32_t bit = 0; bit < count; ++bit) {
         dovra_raise_eec_clk(hw, &control);
-        control = dovra_read_reg(hw, DOVRA_EECD) & ~DOVRA_EECD_DATA_IN;
+        control = ReadLines(hw) & ~DOVRA_EECD_DATA_IN;
         data = data << 1 | ((control & DOVRA_EECD_DATA_OUT) != 0);
         dovra_lower_eec_clk(hw, &control);
     }
@@ -172,7 +206,7 @@ uint16_t dovra_shift_in_eec_bits(dovra_hw* hw, uint16_t count) {
 // An SPI part is selected by a low line, a Microwire part by a high one.
 void dovra_standby_nvm(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = ReadLines(hw);
     if (hw->nvm.type == dovra_nvm_microwire) {
         control &= ~(DOVRA_EECD_SELECT | DOVRA_EECD_CLOCK);
         DriveLines(hw, control);
@@ -188,13 +222,13 @@ void dovra_standby_nvm(dovra_hw* hw) {
 
 void dovra_stop_nvm(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = ReadLines(hw);
     if (hw->nvm.type == dovra_nvm_spi) {
         control |= DOVRA_EECD_SELECT;
         dovra_lower_eec_clk(hw, &control);
     } else if (hw->nvm.type == dovra_nvm_microwire) {
         control &= ~(DOVRA_EECD_SELECT | DOVRA_EECD_DATA_IN);
-        dovra_write_reg(hw, DOVRA_EECD, control);
+        SetLines(hw, control);
         dovra_raise_eec_clk(hw, &control);
         dovra_lower_eec_clk(hw, &control);
     }
@@ -202,15 +236,15 @@ void dovra_stop_nvm(dovra_hw* hw) {
 
 dovra_status dovra_ready_nvm_eeprom(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = ReadLines(hw);
     if (hw->nvm.type == dovra_nvm_microwire) {
         control &= ~(DOVRA_EECD_DATA_IN | DOVRA_EECD_CLOCK);
-        dovra_write_reg(hw, DOVRA_EECD, control);
-        dovra_write_reg(hw, DOVRA_EECD, control | DOVRA_EECD_SELECT);
+        SetLines(hw, control);
+        SetLines(hw, control | DOVRA_EECD_SELECT);
     }
     if (hw->nvm.type != dovra_nvm_spi) return DOVRA_SUCCESS;
 
-    dovra_write_reg(hw, DOVRA_EECD, control & ~(DOVRA_EECD_SELECT | DOVRA_EECD_CLOCK));
+    SetLines(hw, control & ~(DOVRA_EECD_SELECT | DOVRA_EECD_CLOCK));
     dovra_flush(hw);
     VekDelayMicroseconds(1);
     for (uint32_t read = 0; read < kSpiStatusReads; ++read) {
@@ -224,21 +258,22 @@ dovra_status dovra_ready_nvm_eeprom(dovra_hw* hw) {
 
 dovra_status dovra_acquire_nvm_generic(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_set_reg_bits(hw, DOVRA_EECD, DOVRA_EECD_REQUEST);
-    uint32_t control = 0;
-    const bool granted = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kGrantReads, kPollPauseUs, [&] {
-        control = dovra_read_reg(hw, DOVRA_EECD);
-        return control & DOVRA_EECD_GRANT;
+    dovra_status status = dovra_change_nvm_reg(hw, DOVRA_EECD, 0, DOVRA_EECD_REQUEST);
+    const bool over = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kGrantReads, kPollPauseUs, [&] {
+        uint32_t control = 0;
+        if (status == DOVRA_SUCCESS) status = dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
+        return status != DOVRA_SUCCESS || (control & DOVRA_EECD_GRANT);
     });
-    if (granted) return DOVRA_SUCCESS;
-    dovra_write_reg(hw, DOVRA_EECD, control & ~DOVRA_EECD_REQUEST);
+    if (over && status == DOVRA_SUCCESS) return DOVRA_SUCCESS;
+    (void)dovra_change_nvm_reg(hw, DOVRA_EECD, DOVRA_EECD_REQUEST, 0);
     return dovra_fail(DOVRA_FAIL_NVM, "Could not acquire NVM grant");
 }
 
 void dovra_release_nvm_generic(dovra_hw* hw) {
     VekTraceEntry();
     dovra_stop_nvm(hw);
-    dovra_clear_reg_bits(hw, DOVRA_EECD, DOVRA_EECD_REQUEST);
+    hw->nvm.lines_lost = false;
+    (void)dovra_change_nvm_reg(hw, DOVRA_EECD, DOVRA_EECD_REQUEST, 0);
 }
 
 dovra_status dovra_read_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
@@ -274,11 +309,12 @@ dovra_status dovra_read_nvm_eerd(dovra_hw* hw, uint16_t offset, uint16_t count, 
     dovra_status status = dovra_check_nvm_bounds(hw, offset, count);
     if (status != DOVRA_SUCCESS) return status;
     for (uint32_t i = 0; i < count; ++i) {
-        dovra_write_reg(hw, DOVRA_EERD,
-                        (offset + i) << DOVRA_EERW_ADDRESS_SHIFT | DOVRA_EERW_START);
-        status = dovra_poll_eerd_eewr_done(hw, DOVRA_NVM_POLL_READ);
+        status = dovra_write_nvm_reg(hw, DOVRA_EERD,
+                                     (offset + i) << DOVRA_EERW_ADDRESS_SHIFT | DOVRA_EERW_START);
+        uint32_t value = 0;
+        if (status == DOVRA_SUCCESS) status = WaitForWord(hw, DOVRA_EERD, &value);
         if (status != DOVRA_SUCCESS) break;
-        words[i] = GetBits(dovra_read_reg(hw, DOVRA_EERD), DOVRA_EERW_DATA);
+        words[i] = GetBits(value, DOVRA_EERW_DATA);
     }
     return VekTraceFailure(status, VEK_TRACE_HARDWARE_CODE, "%s: NVM read error: %d\n", __func__,
                            status);
@@ -286,10 +322,8 @@ dovra_status dovra_read_nvm_eerd(dovra_hw* hw, uint16_t offset, uint16_t count, 
 
 dovra_status dovra_poll_eerd_eewr_done(dovra_hw* hw, dovra_nvm_poll which) {
     VekTraceEntry();
-    const uint32_t reg = which == DOVRA_NVM_POLL_READ ? DOVRA_EERD : DOVRA_EEWR;
-    const bool done = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kWordRegisterReads, kPollPauseUs,
-                              [&] { return dovra_read_reg(hw, reg) & DOVRA_EERW_DONE; });
-    return done ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+    uint32_t value = 0;
+    return WaitForWord(hw, which == DOVRA_NVM_POLL_READ ? DOVRA_EERD : DOVRA_EEWR, &value);
 }
 
 dovra_status dovra_write_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {

@@ -84,6 +84,20 @@ dovra_status Store(dovra_hw* hw, uint16_t* image, uint32_t image_words, uint16_t
 // A PBA block may not take an image's last word.
 uint32_t WordsForBlock(uint32_t image_words) { return image_words - 1; }
 
+// A number that does not fit is refused before any of it is stored.
+dovra_status CheckPlaceOfPba(const dovra_hw* hw, const uint16_t* image, uint32_t image_words,
+                             const dovra_pba& pba) {
+    const bool is_string = pba.word[0] == DOVRA_PBA_IS_STRING;
+    if (is_string && pba.pba_block == nullptr) return DOVRA_FAIL_PARAM;
+    const uint16_t length = is_string ? pba.pba_block[0] : 0;
+    if (image == nullptr) {
+        return is_string ? dovra_check_nvm_bounds(hw, pba.word[1], length) : DOVRA_SUCCESS;
+    }
+    const bool fits = image_words >= NVM_PBA + NVM_PBA_WORDS &&
+                      (!is_string || uint32_t{pba.word[1]} + length <= WordsForBlock(image_words));
+    return fits ? DOVRA_SUCCESS : DOVRA_FAIL_PARAM;
+}
+
 uint16_t WordOrZero(dovra_hw* hw, uint32_t offset) {
     uint16_t word = 0;
     (void)dovra_read_nvm_word(hw, offset, &word);
@@ -127,8 +141,10 @@ dovra_status dovra_update_nvm_checksum_generic(dovra_hw* hw) {
     if (status != DOVRA_SUCCESS)
         return dovra_fail(status, "NVM Read Error while updating checksum.");
     uint16_t checksum = DOVRA_NVM_SUM - sum;
-    return dovra_fail(dovra_write_nvm(hw, DOVRA_NVM_CHECKSUM, 1, &checksum),
-                      "NVM Write Error while updating checksum.");
+    const dovra_status written = dovra_write_nvm(hw, DOVRA_NVM_CHECKSUM, 1, &checksum);
+    if (written != DOVRA_SUCCESS)
+        return dovra_fail(written, "NVM Write Error while updating checksum.");
+    return dovra_validate_nvm_checksum_generic(hw);
 }
 
 void dovra_reload_nvm_generic(dovra_hw* hw) {
@@ -236,10 +252,11 @@ dovra_status dovra_write_pba_block(dovra_hw* hw, uint16_t* image, uint32_t image
                                    const dovra_pba* pba) {
     VekTraceEntry();
     if (pba == nullptr) return DOVRA_FAIL_PARAM;
+    dovra_status status = CheckPlaceOfPba(hw, image, image_words, *pba);
+    if (status != DOVRA_SUCCESS) return status;
     uint16_t words[] = {pba->word[0], pba->word[1]};
-    const dovra_status status = Store(hw, image, image_words, NVM_PBA, NVM_PBA_WORDS, words);
+    status = Store(hw, image, image_words, NVM_PBA, NVM_PBA_WORDS, words);
     if (status != DOVRA_SUCCESS || pba->word[0] != DOVRA_PBA_IS_STRING) return status;
-    if (pba->pba_block == nullptr) return DOVRA_FAIL_PARAM;
     return Store(hw, image, WordsForBlock(image_words), pba->word[1], pba->pba_block[0],
                  pba->pba_block);
 }

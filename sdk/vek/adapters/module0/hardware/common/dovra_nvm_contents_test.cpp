@@ -74,6 +74,13 @@ TEST(DovraBoardNumber, ItsBlockTravelsBetweenImageAndNvm) {
     pba = {{}, block.data()};
     ASSERT_EQ(dovra_read_pba_block(bench.Hw, nullptr, 0, 3, &pba), DOVRA_SUCCESS);
     EXPECT_EQ(dovra_write_pba_block(bench.Hw, copy.data(), 15, &pba), DOVRA_FAIL_PARAM);
+    const WORDS before = bench.Words();
+    const dovra_pba without_block = {{0xFAFA, 12}, nullptr};
+    const dovra_pba behind_the_end = {{0xFAFA, 0xFFFF}, block.data()};
+    EXPECT_EQ(dovra_write_pba_block(bench.Hw, nullptr, 0, &without_block), DOVRA_FAIL_PARAM);
+    EXPECT_EQ(dovra_write_pba_block(bench.Hw, nullptr, 0, &behind_the_end), DOVRA_FAIL_NVM);
+    EXPECT_EQ(bench.Words(), before);
+    EXPECT_EQ(copy, WORDS(16));
     EXPECT_EQ(dovra_write_pba_block(bench.Hw, copy.data(), 16, &pba), DOVRA_SUCCESS);
     EXPECT_EQ(copy, image);
 }

@@ -106,7 +106,7 @@ TEST(DovraNvm, AFailedChecksumUpdateSaysSoAndChangesNoOtherWord) {
         EXPECT_TRUE(std::equal(before.begin(), before.end() - 1, after.begin()));
         EXPECT_EQ(after[0x3F], step.Number <= 64 ? before[0x3F] : uint16_t(before[0x3F] - 0x1234));
     });
-    EXPECT_EQ(steps, 65u);
+    EXPECT_EQ(steps, 129u);
     EXPECT_EQ(dovra_validate_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
     DovraModelFailEepromStep(bench.Device, 64);
     EXPECT_EQ(dovra_validate_nvm_checksum(bench.Hw), DOVRA_FAIL_NVM);

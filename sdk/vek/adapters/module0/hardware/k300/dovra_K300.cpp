@@ -215,8 +215,10 @@ dovra_status dovra_init_phy_params_K300(dovra_hw* hw) {
 }
 
 dovra_status dovra_init_nvm_params_K300(dovra_hw* hw) {
-    const uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
     VekTraceEntry();
+    if (status != DOVRA_SUCCESS) return status;
     dovra_nvm_info& nvm = hw->nvm;
     const bool large = nvm.override == kLargeMicrowire ||
                        (nvm.override != kSmallMicrowire && (control & EECD_LARGE_EEPROM));

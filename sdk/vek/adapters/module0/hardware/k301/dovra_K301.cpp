@@ -255,7 +255,9 @@ dovra_status dovra_init_nvm_params_K301(dovra_hw* hw) {
     nvm.ops.valid_led_default = dovra_valid_led_default_generic;
     nvm.ops.validate = dovra_validate_nvm_checksum_generic;
 
-    const uint32_t eecd = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t eecd = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &eecd);
+    if (status != DOVRA_SUCCESS) return status;
     if (HasSpi(nvm, eecd)) return SetUpSpi(hw, eecd);
     const bool large = eecd & DOVRA_EECD_WIDE_ADDRESS;
     nvm.type = dovra_nvm_microwire;

@@ -45,9 +45,13 @@ constexpr uint16_t kUsualLedCodesOfK363 = 0x1811;
 bool IsFlash(const dovra_hw* hw) { return hw->nvm.type == dovra_nvm_hardware_flash; }
 
 dovra_status WaitForCommit(dovra_hw* hw) {
-    const bool idle = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommitReads, kCommitPauseUs,
-                              [&] { return (dovra_read_reg(hw, DOVRA_EECD) & EECD_COMMIT) == 0; });
-    return idle ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+    dovra_status status = DOVRA_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kCommitReads, kCommitPauseUs, [&] {
+        uint32_t control = 0;
+        status = dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
+        return status != DOVRA_SUCCESS || (control & EECD_COMMIT) == 0;
+    });
+    return over ? status : DOVRA_FAIL_NVM;
 }
 
 dovra_status dovra_acquire_nvm_K361(dovra_hw* hw) {
@@ -88,8 +92,8 @@ dovra_status dovra_write_nvm_eewr_K361(dovra_hw* hw, uint16_t offset, uint16_t c
         status = dovra_poll_eerd_eewr_done(hw, DOVRA_NVM_POLL_WRITE);
         if (status != DOVRA_SUCCESS) break;
         const uint32_t command = (offset + i) << DOVRA_EERW_ADDRESS_SHIFT | DOVRA_EERW_START;
-        dovra_write_reg(hw, DOVRA_EEWR, PutBits(command, DOVRA_EERW_DATA, words[i]));
-        status = dovra_poll_eerd_eewr_done(hw, DOVRA_NVM_POLL_WRITE);
+        status = dovra_write_nvm_reg(hw, DOVRA_EEWR, PutBits(command, DOVRA_EERW_DATA, words[i]));
+        if (status == DOVRA_SUCCESS) status = dovra_poll_eerd_eewr_done(hw, DOVRA_NVM_POLL_WRITE);
     }
     return status;
 }
@@ -109,13 +113,15 @@ dovra_status dovra_update_nvm_checksum_K361(dovra_hw* hw) {
     status = WaitForCommit(hw);
     if (status != DOVRA_SUCCESS) return status;
 
-    if (GetBits(dovra_read_reg(hw, FLASH_OPCODES), FLASH_OPCODES_ERASE) == PAGE_ERASE) {
+    uint32_t opcodes = 0;
+    (void)dovra_read_nvm_reg(hw, FLASH_OPCODES, &opcodes);
+    if (GetBits(opcodes, FLASH_OPCODES_ERASE) == PAGE_ERASE) {
         dovra_write_reg(hw, DOVRA_HICR, DOVRA_HICR_FIRMWARE_RESET_EN);
         dovra_flush(hw);
         dovra_write_reg(hw, DOVRA_HICR, DOVRA_HICR_FIRMWARE_RESET);
     }
-    dovra_set_reg_bits(hw, DOVRA_EECD, EECD_COMMIT);
-    return WaitForCommit(hw);
+    status = dovra_change_nvm_reg(hw, DOVRA_EECD, 0, EECD_COMMIT);
+    return status != DOVRA_SUCCESS ? status : WaitForCommit(hw);
 }
 
 dovra_status dovra_fix_nvm_checksum_K361(dovra_hw* hw) {
@@ -155,7 +161,9 @@ dovra_status dovra_valid_led_default_K361(dovra_hw* hw, uint16_t* word) {
 dovra_status dovra_init_nvm_params_K361(dovra_hw* hw) {
     VekTraceEntry();
     dovra_nvm_info& nvm = hw->nvm;
-    const uint32_t eecd = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t eecd = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &eecd);
+    if (status != DOVRA_SUCCESS) return status;
     dovra_set_spi_addressing(hw, eecd);
     if (dovra_is_K363_to_K333(hw) && GetBits(eecd, EECD_NVM_KIND) == NVM_KIND_FLASH) {
         nvm.type = dovra_nvm_hardware_flash;

@@ -319,8 +319,10 @@ dovra_status dovra_init_mac_params_K365(dovra_hw* hw) {
 }
 
 dovra_status dovra_init_nvm_params_K365(dovra_hw* hw) {
-    const uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
     VekTraceEntry();
+    if (status != DOVRA_SUCCESS) return status;
     dovra_nvm_info& nvm = hw->nvm;
     nvm.word_size = 1 << std::min(GetBits(control, EECD_SIZE) + kSmallestNvmLog2, kLargestNvmLog2);
     if (hw->mac.type < dovra_K461) {

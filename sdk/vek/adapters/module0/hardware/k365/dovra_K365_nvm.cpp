@@ -94,8 +94,10 @@ dovra_status dovra_update_nvm_checksum_with_offset(dovra_hw* hw, uint16_t offset
     if (status != DOVRA_SUCCESS)
         return dovra_fail(status, "NVM Read Error while updating checksum.");
     uint16_t checksum = DOVRA_NVM_SUM - sum;
-    return dovra_fail(dovra_write_nvm(hw, offset + DOVRA_NVM_CHECKSUM, 1, &checksum),
-                      "NVM Write Error while updating checksum.");
+    const dovra_status written = dovra_write_nvm(hw, offset + DOVRA_NVM_CHECKSUM, 1, &checksum);
+    if (written != DOVRA_SUCCESS)
+        return dovra_fail(written, "NVM Write Error while updating checksum.");
+    return dovra_validate_nvm_checksum_with_offset(hw, offset);
 }
 
 dovra_status dovra_validate_nvm_checksum_K330(dovra_hw* hw) {

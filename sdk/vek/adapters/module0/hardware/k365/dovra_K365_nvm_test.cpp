@@ -57,11 +57,18 @@ TEST(DovraK365Nvm, AnUpdateOfFourSectionsEndsAtItsFirstFailure) {
     ASSERT_EQ(dovra_update_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
     const WORDS after = WordsOf(bench.Device);
 
-    // Around each of the five writes: the read before it, the grant and the busy part.
-    constexpr std::array<uint32_t, 16> kSteps = {1,   2,   3,   66,  67,  68,  131, 132,
-                                                 133, 196, 197, 198, 261, 262, 263, 264};
+    // Around each of the five writes: the read before it, the grant, the busy part, and for the
+    // checksums the first and the last read of their validation.
+    static constexpr struct {
+        uint32_t Step;
+        uint32_t Written;  // words before it
+    } kSteps[] = {
+        {1, 0},   {2, 0},   {3, 0},   {66, 1},  {67, 1},  {68, 1},  {69, 2},  {132, 2},
+        {195, 2}, {196, 2}, {197, 2}, {198, 3}, {261, 3}, {324, 3}, {325, 3}, {326, 3},
+        {327, 4}, {390, 4}, {453, 4}, {454, 4}, {455, 4}, {456, 5}, {519, 5}, {520, 5},
+    };
     const auto fail = [&](uint32_t n) {
-        return DovraModelFailEepromStep(bench.Device, n == 0 ? 0 : kSteps.at(n - 1));
+        return DovraModelFailEepromStep(bench.Device, n == 0 ? 0 : kSteps[n - 1].Step);
     };
     const uint32_t steps = FailEachStep({.Switch = fail}, [&](FAILING_STEP& step) {
         for (uint32_t i = 0; i < before.size(); ++i)
@@ -71,10 +78,12 @@ TEST(DovraK365Nvm, AnUpdateOfFourSectionsEndsAtItsFirstFailure) {
         bench.ExpectNothingHeld();
         WORDS expected = before;
         const uint32_t order[] = {0x3, 0x3F, 0xBF, 0xFF, 0x13F};
-        for (uint32_t i = 0; i < (step.Number - 1) / 3; ++i) expected[order[i]] = after[order[i]];
+        for (uint32_t i = 0; i < kSteps[step.Number - 1].Written; ++i) {
+            expected[order[i]] = after[order[i]];
+        }
         EXPECT_TRUE(WordsOf(bench.Device) == expected);
     });
-    EXPECT_EQ(steps, 15u);
+    EXPECT_EQ(steps, std::size(kSteps) - 1);
 }
 
 TEST(DovraK365Nvm, AnImageKeepsWhatBelongsToTheAdapter) {

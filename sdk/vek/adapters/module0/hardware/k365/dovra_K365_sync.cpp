@@ -138,10 +138,11 @@ void dovra_release_nvm_K365(dovra_hw* hw) {
 
 dovra_status dovra_acquire_nvm_k461(dovra_hw* hw) {
     VekTraceEntry();
+    if (hw->nvm.held_by_caller) return DOVRA_SUCCESS;
     return dovra_acquire_swfw_sync_k461(hw, DOVRA_RESOURCE_NVM);
 }
 
 void dovra_release_nvm_k461(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_release_swfw_sync_k461(hw, DOVRA_RESOURCE_NVM);
+    if (!hw->nvm.held_by_caller) dovra_release_swfw_sync_k461(hw, DOVRA_RESOURCE_NVM);
 }

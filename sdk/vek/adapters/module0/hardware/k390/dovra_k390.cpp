@@ -191,8 +191,10 @@ dovra_status dovra_init_phy_params_k390(dovra_hw* hw) {
 }
 
 dovra_status dovra_init_nvm_params_k390(dovra_hw* hw) {
-    const uint32_t eecd = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t eecd = 0;
+    const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &eecd);
     VekTraceEntry();
+    if (status != DOVRA_SUCCESS) return status;
     dovra_set_spi_addressing(hw, eecd);
     hw->nvm.word_size = dovra_spi_word_size(eecd);
 

@@ -100,12 +100,15 @@ void dovra_init_function_pointers_k461(dovra_hw* hw) {
 
 bool dovra_get_flash_presence_k461(dovra_hw* hw) {
     VekTraceEntry();
-    return dovra_read_reg(hw, DOVRA_EECD) & EECD_FLASH_DETECTED;
+    uint32_t control = 0;
+    return dovra_read_nvm_reg(hw, DOVRA_EECD, &control) == DOVRA_SUCCESS &&
+           (control & EECD_FLASH_DETECTED);
 }
 
 dovra_status dovra_init_nvm_params_k461(dovra_hw* hw) {
     VekTraceEntry();
     const dovra_status status = dovra_init_nvm_params_K365(hw);
+    if (status != DOVRA_SUCCESS) return status;
     dovra_nvm_ops& ops = hw->nvm.ops;
     ops.acquire = dovra_acquire_nvm_k461;
     ops.release = dovra_release_nvm_k461;

@@ -20,6 +20,16 @@ constexpr uint32_t kWriteReads = 100'000;
 constexpr uint32_t kUpdateReads = 20'000;
 constexpr uint32_t kPollPauseUs = 5;
 
+dovra_status WaitForBit(dovra_hw* hw, uint32_t reg, uint32_t bit, uint32_t reads) {
+    dovra_status status = DOVRA_SUCCESS;
+    const bool over = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, reads, kPollPauseUs, [&] {
+        uint32_t value = 0;
+        status = dovra_read_nvm_reg(hw, reg, &value);
+        return status != DOVRA_SUCCESS || (value & bit);
+    });
+    return over ? status : DOVRA_FAIL_NVM;
+}
+
 // An empty run is one chunk, which `move` refuses. So is the first chunk that leaves the NVM, long
 // before an offset could wrap.
 dovra_status MoveInChunks(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words,
@@ -35,8 +45,8 @@ dovra_status MoveInChunks(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_
     return status;
 }
 
-dovra_status AddWordsBeforeChecksum(dovra_hw* hw, uint16_t* sum) {
-    for (uint16_t offset = 0; offset < DOVRA_NVM_CHECKSUM; ++offset) {
+dovra_status AddWords(dovra_hw* hw, uint16_t count, uint16_t* sum) {
+    for (uint16_t offset = 0; offset < count; ++offset) {
         uint16_t word = 0;
         const dovra_status status = dovra_read_nvm_eerd(hw, offset, 1, &word);
         if (status != DOVRA_SUCCESS) return status;
@@ -47,12 +57,18 @@ dovra_status AddWordsBeforeChecksum(dovra_hw* hw, uint16_t* sum) {
 
 dovra_status WriteChecksum(dovra_hw* hw, const char* function = __builtin_FUNCTION()) {
     uint16_t sum = 0;
-    const dovra_status status = AddWordsBeforeChecksum(hw, &sum);
+    dovra_status status = AddWords(hw, DOVRA_NVM_CHECKSUM, &sum);
     if (status != DOVRA_SUCCESS)
         return dovra_fail(status, "NVM Read Error while updating checksum.", function);
     uint16_t checksum = DOVRA_NVM_SUM - sum;
-    return dovra_fail(dovra_write_nvm_srwr(hw, DOVRA_NVM_CHECKSUM, 1, &checksum),
-                      "NVM Write Error while updating checksum.", function);
+    status = dovra_write_nvm_srwr(hw, DOVRA_NVM_CHECKSUM, 1, &checksum);
+    if (status != DOVRA_SUCCESS)
+        return dovra_fail(status, "NVM Write Error while updating checksum.", function);
+    sum = 0;
+    status = AddWords(hw, DOVRA_NVM_CHECKSUM + 1, &sum);
+    if (status != DOVRA_SUCCESS) return status;
+    return sum == DOVRA_NVM_SUM ? DOVRA_SUCCESS
+                                : dovra_fail(DOVRA_FAIL_NVM, "NVM Checksum Invalid", function);
 }
 
 }  // namespace
@@ -71,15 +87,15 @@ dovra_status dovra_write_nvm_srwr_k461(dovra_hw* hw, uint16_t offset, uint16_t c
 
 dovra_status dovra_write_nvm_srwr(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
     VekTraceEntry();
-    const dovra_status status = dovra_check_nvm_bounds(hw, offset, count);
-    if (status != DOVRA_SUCCESS) return status;
+    const dovra_status bounds = dovra_check_nvm_bounds(hw, offset, count);
+    if (bounds != DOVRA_SUCCESS) return bounds;
     for (uint32_t i = 0; i < count; ++i) {
         const uint32_t command = (offset + i) << DOVRA_EERW_ADDRESS_SHIFT | DOVRA_EERW_START;
-        dovra_write_reg(hw, SHADOW_RAM_WRITE, PutBits(command, DOVRA_EERW_DATA, words[i]));
-        if (!VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kWriteReads, kPollPauseUs,
-                     [&] { return dovra_read_reg(hw, SHADOW_RAM_WRITE) & DOVRA_EERW_DONE; })) {
-            return dovra_fail(DOVRA_FAIL_NVM, "Shadow RAM write EEWR timed out");
-        }
+        dovra_status status =
+            dovra_write_nvm_reg(hw, SHADOW_RAM_WRITE, PutBits(command, DOVRA_EERW_DATA, words[i]));
+        if (status != DOVRA_SUCCESS) return status;
+        status = WaitForBit(hw, SHADOW_RAM_WRITE, DOVRA_EERW_DONE, kWriteReads);
+        if (status != DOVRA_SUCCESS) return dovra_fail(status, "Shadow RAM write EEWR timed out");
     }
     return DOVRA_SUCCESS;
 }
@@ -111,16 +127,14 @@ dovra_status dovra_update_flash_k461(dovra_hw* hw) {
     VekTraceEntry();
     dovra_status status = dovra_pool_flash_update_done_k461(hw);
     if (status == DOVRA_SUCCESS) {
-        dovra_set_reg_bits(hw, DOVRA_EECD, EECD_UPDATE_FLASH);
-        status = dovra_pool_flash_update_done_k461(hw);
+        status = dovra_change_nvm_reg(hw, DOVRA_EECD, 0, EECD_UPDATE_FLASH);
     }
+    if (status == DOVRA_SUCCESS) status = dovra_pool_flash_update_done_k461(hw);
     dovra_trace(status == DOVRA_SUCCESS ? "Flash update complete" : "Flash update time out");
     return status;
 }
 
 dovra_status dovra_pool_flash_update_done_k461(dovra_hw* hw) {
     VekTraceEntry();
-    const bool done = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kUpdateReads, kPollPauseUs,
-                              [&] { return dovra_read_reg(hw, DOVRA_EECD) & EECD_UPDATE_DONE; });
-    return done ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+    return WaitForBit(hw, DOVRA_EECD, EECD_UPDATE_DONE, kUpdateReads);
 }

@@ -83,8 +83,9 @@ TEST(DovraK461, RefusesRunsOutsideTheShadowRamAndAnNvmThatIsNotOurs) {
 
 TEST(DovraK461, WhicheverStepOfAnUpdateFailsOneValidBankIsLeft) {
     K365_BENCH* current = nullptr;
-    // The word, the trial read, the first and the last read for the sum, the checksum, the flash.
-    const uint32_t kSteps[] = {1, 2, 3, 65, 66, 67, 68};
+    // The word, the trial read, the first and the last read for the sum, the checksum, the first
+    // and the last read for its validation, the flash.
+    const uint32_t kSteps[] = {1, 2, 3, 65, 66, 67, 130, 131, 132};
     const auto fail = [&](uint32_t n) {
         return DovraModelFailEepromStep(current->Device, n == 0 ? 0 : kSteps[n - 1]);
     };
@@ -106,7 +107,7 @@ TEST(DovraK461, WhicheverStepOfAnUpdateFailsOneValidBankIsLeft) {
         EXPECT_EQ(ActiveWords(bench), expected);
         EXPECT_EQ(bench.Register(0x10) >> 25 & 1, status == DOVRA_SUCCESS);
     });
-    EXPECT_EQ(steps, 6u);
+    EXPECT_EQ(steps, 8u);
 }
 
 TEST(DovraK461, OnlyCommittedWordsOutlastThePower) {

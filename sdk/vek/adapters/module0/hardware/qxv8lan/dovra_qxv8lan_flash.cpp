@@ -42,29 +42,29 @@ bool IsRqk(const dovra_hw* hw) { return hw->mac.type == dovra_zwb_rqk; }
 // An offset that does not fit is cut to one that no cycle accepts.
 uint32_t BytesOf(uint32_t words) { return 2 * std::min(words, UINT32_MAX / 2); }
 
-void Write32(dovra_hw* hw, uint32_t reg, uint32_t value) {
-    dovra_write_flash_reg32(hw->back, hw->flash_address, reg, value);
+dovra_status Write32(dovra_hw* hw, uint32_t reg, uint32_t value) {
+    return dovra_write_flash_reg32(hw->back, hw->flash_address, reg, value);
 }
 
 uint16_t ReadStatus(dovra_hw* hw) {
     return dovra_read_flash_reg16(hw->back, hw->flash_address, FLASH_STATUS);
 }
 
-void WriteStatus(dovra_hw* hw, uint16_t status) {
+dovra_status WriteStatus(dovra_hw* hw, uint16_t status) {
     if (IsRqk(hw)) return Write32(hw, FLASH_STATUS, status);
-    dovra_write_flash_reg16(hw->back, hw->flash_address, FLASH_STATUS, status);
+    return dovra_write_flash_reg16(hw->back, hw->flash_address, FLASH_STATUS, status);
 }
 
 // `wide`: as the upper half of the status register.
 template <typename Change>
-void ChangeControl(dovra_hw* hw, bool wide, Change change) {
+dovra_status ChangeControl(dovra_hw* hw, bool wide, Change change) {
     if (wide) {
         const uint32_t both = dovra_read_flash_reg32(hw->back, hw->flash_address, FLASH_STATUS);
         const auto control = static_cast<uint16_t>(GetBits(both, FLASH_STATUS_CONTROL));
         return Write32(hw, FLASH_STATUS, PutBits(0u, FLASH_STATUS_CONTROL, change(control)));
     }
     const uint16_t control = dovra_read_flash_reg16(hw->back, hw->flash_address, FLASH_CONTROL);
-    dovra_write_flash_reg16(hw->back, hw->flash_address, FLASH_CONTROL, change(control));
+    return dovra_write_flash_reg16(hw->back, hw->flash_address, FLASH_CONTROL, change(control));
 }
 
 // After a failed cycle: one that has ended may be repeated, one that hangs may not.
@@ -83,15 +83,20 @@ dovra_status Transfer(dovra_hw* hw, const TRANSFER& transfer, uint32_t* data,
                       const char* function = __builtin_FUNCTION()) {
     for (uint32_t attempt = 0; attempt < kAttempts; ++attempt) {
         VekDelayMicroseconds(kBeforeAttemptUs);
-        const dovra_status status = dovra_flash_cycle_init_qxv8lan(hw);
+        dovra_status status = dovra_flash_cycle_init_qxv8lan(hw);
         if (status != DOVRA_SUCCESS) return status;
-        ChangeControl(hw, transfer.WideControl, [&](uint16_t control) {
+        status = ChangeControl(hw, transfer.WideControl, [&](uint16_t control) {
             control = PutBits(control, FLASH_CONTROL_LAST_BYTE, transfer.Size - 1);
             return PutBits(control, FLASH_CONTROL_KIND, transfer.Kind);
         });
-        Write32(hw, FLASH_ADDRESS,
-                (transfer.Offset & FLASH_ADDRESS_MASK) + hw->nvm.flash_base_addr);
-        if (transfer.Kind == CYCLE_WRITE) Write32(hw, FLASH_DATA, *data);
+        if (status == DOVRA_SUCCESS) {
+            status = Write32(hw, FLASH_ADDRESS,
+                             (transfer.Offset & FLASH_ADDRESS_MASK) + hw->nvm.flash_base_addr);
+        }
+        if (status == DOVRA_SUCCESS && transfer.Kind == CYCLE_WRITE) {
+            status = Write32(hw, FLASH_DATA, *data);
+        }
+        if (status != DOVRA_SUCCESS) continue;
 
         if (dovra_flash_cycle_qxv8lan(hw, kPolls) == DOVRA_SUCCESS) {
             if (transfer.Kind == CYCLE_READ) {
@@ -134,10 +139,11 @@ dovra_status EraseSector(dovra_hw* hw, uint32_t address, uint32_t* repeats_left)
     for (;; --*repeats_left) {
         dovra_status status = dovra_flash_cycle_init_qxv8lan(hw);
         if (status != DOVRA_SUCCESS) return status;
-        ChangeControl(hw, IsRqk(hw), [](uint16_t control) {
+        status = ChangeControl(hw, IsRqk(hw), [](uint16_t control) {
             return PutBits(control, FLASH_CONTROL_KIND, CYCLE_ERASE);
         });
-        Write32(hw, FLASH_ADDRESS, address);
+        if (status == DOVRA_SUCCESS) status = Write32(hw, FLASH_ADDRESS, address);
+        if (status != DOVRA_SUCCESS) return status;
         status = dovra_flash_cycle_qxv8lan(hw, kPolls);
         if (status == DOVRA_SUCCESS || !HasCycleEnded(hw) || *repeats_left == 0) return status;
     }
@@ -153,7 +159,8 @@ dovra_status dovra_flash_cycle_init_qxv8lan(dovra_hw* hw) {
         return dovra_fail(DOVRA_FAIL_NVM, "Flash descriptor invalid.  SW Sequencing must be used.");
     }
     status |= FLASH_STATUS_ERROR | FLASH_STATUS_ACCESS_ERROR;
-    WriteStatus(hw, status);
+    const dovra_status cleared = WriteStatus(hw, status);
+    if (cleared != DOVRA_SUCCESS) return cleared;
 
     const auto is_idle = [&] {
         status = ReadStatus(hw);
@@ -163,15 +170,15 @@ dovra_status dovra_flash_cycle_init_qxv8lan(dovra_hw* hw) {
         !VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPollPauseUs, is_idle)) {
         return dovra_fail(DOVRA_FAIL_NVM, "Flash controller busy, cannot get access");
     }
-    WriteStatus(hw, status | FLASH_STATUS_DONE);
-    return DOVRA_SUCCESS;
+    return WriteStatus(hw, status | FLASH_STATUS_DONE);
 }
 
 dovra_status dovra_flash_cycle_qxv8lan(dovra_hw* hw, uint32_t timeout) {
     VekTraceEntry();
     if (hw->flash_address == nullptr) return DOVRA_FAIL_NVM;
-    ChangeControl(hw, IsRqk(hw),
-                  [](uint16_t control) -> uint16_t { return control | FLASH_CONTROL_GO; });
+    const dovra_status started = ChangeControl(
+        hw, IsRqk(hw), [](uint16_t control) -> uint16_t { return control | FLASH_CONTROL_GO; });
+    if (started != DOVRA_SUCCESS) return started;
     uint16_t status = 0;
     const bool done =
         VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{timeout} + 1, kPollPauseUs, [&] {

@@ -208,6 +208,21 @@ dovra_status MoveSignatureInDwords(dovra_hw* hw, uint32_t old_base, uint32_t new
     return status != DOVRA_SUCCESS ? status : ClearSignatureBits(hw, old_base, HIGH_BYTE);
 }
 
+// A lost access may have left a word out, or sent it to another place.
+dovra_status CompareWithCopy(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
+    for (uint32_t i = 0; i < hw->nvm.word_size; ++i) {
+        uint16_t word = 0;
+        uint16_t copy = 0;
+        dovra_status status = ReadWord(hw, old_base, i, &word);
+        if (status == DOVRA_SUCCESS)
+            status = dovra_read_flash_word_qxv8lan(hw, new_base + i, &copy);
+        if (status != DOVRA_SUCCESS) return status;
+        if (i == NVM_SIGNATURE) word = PutBits(word, NVM_SIGNATURE_STATE, SIGNATURE_BEING_WRITTEN);
+        if (copy != word) return DOVRA_FAIL_NVM;
+    }
+    return DOVRA_SUCCESS;
+}
+
 // The new bank becomes valid when it is complete, and the old one invalid only after that.
 struct BANK_WRITER {
     dovra_status (*Copy)(dovra_hw* hw, uint32_t old_base, uint32_t new_base);
@@ -224,6 +239,8 @@ dovra_status ChangeBanks(dovra_hw* hw, const BANK_WRITER& writer, const char* fu
     if (status != DOVRA_SUCCESS) return status;
 
     status = writer.Copy(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
+    if (status == DOVRA_SUCCESS)
+        status = CompareWithCopy(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
     if (status != DOVRA_SUCCESS) return dovra_fail(status, "Flash commit failed.", function);
     status = writer.MoveSignature(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
     if (status == DOVRA_SUCCESS) ClearShadowRam(hw);
@@ -361,7 +378,9 @@ dovra_status dovra_valid_nvm_bank_detect_qxv8lan(dovra_hw* hw, uint32_t* bank, b
     *bank = 0;
     if (none_valid != nullptr) *none_valid = false;
     if (hw->mac.type <= dovra_qxv9lan) {
-        const uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+        uint32_t control = 0;
+        const dovra_status status = dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
+        if (status != DOVRA_SUCCESS) return status;
         if ((control & QXV_EECD_PRESENT) && (control & DOVRA_EECD_LOAD_DONE)) {
             *bank = GetBits(control, QXV_EECD_BANK);
             return DOVRA_SUCCESS;

@@ -203,17 +203,19 @@ TEST(DovraChipsetNvm, AnUpdateWritesTheOtherBankAndLoadsIt) {
 }
 
 TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
-    // The sum takes 63 words, each after the signatures that are looked at. Then come those
-    // signatures again, the erase, the copy, and the move of the signature.
+    // The sum takes 63 words and its validation 64, each after the signatures that are looked at,
+    // and two of them from the shadow RAM. Then come those signatures again, the erase, the copy,
+    // its comparison with the old bank, and the move of the signature.
+    constexpr uint32_t compare = 2 * 2048 - 2;
     const struct {
         uint16_t device;
         uint32_t old_bank;
         uint32_t erase;  // the number of that cycle
         uint32_t after_erase;
     } cases[] = {
-        {kQxv8, 1, 63, 3 * 2048 - 2 + 3},        {kDmk, 0, 2 * 63 + 1, 3 * 2048 - 2 + 3},
-        {kDmk, 1, 3 * 63 + 2, 3 * 2048 - 2 + 3}, {kRqk, 0, 2 * 63 + 1, 2048 + 4},
-        {kRqk, 1, 3 * 63 + 2, 2048 + 4},
+        {kQxv8, 1, 125, 3 * 2048 - 2 + compare + 3}, {kDmk, 0, 253, 3 * 2048 - 2 + compare + 3},
+        {kDmk, 1, 381, 3 * 2048 - 2 + compare + 3},  {kRqk, 0, 253, 2048 + compare + 4},
+        {kRqk, 1, 381, 2048 + compare + 4},
     };
     for (const auto& c : cases) {
         FLASH_BENCH bench(c.device);

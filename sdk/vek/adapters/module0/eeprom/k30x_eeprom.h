@@ -11,10 +11,16 @@ VEK_STATUS _VekK30xReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16
 // Succeeds with fewer words when the EEPROM ends before the run does.
 VEK_STATUS _VekK30xReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                       uint16_t* buffer);
+// For words on which it depends what is written, or where. A lost access can pass for a word, so
+// each is read until it comes alike twice in a row.
+VEK_STATUS _VekK30xReadConfirmedWords(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
+                                      uint16_t* words);
+// Fails unless the word then reads as it was written.
 VEK_STATUS _VekK30xWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 
 // *checksum changes only when the result is VEK_SUCCESS.
 VEK_STATUS _VekK30xCalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum);
+// These two give VEK_NO_EEPROM on an adapter that was opened without its EEPROM.
 VEK_STATUS _VekK30xVerifyEepromChecksum(VEK_ADAPTER_HANDLE handle);
 // Before it, marks a chipset's NVM as valid, and fits a K364's flash words to its part.
 VEK_STATUS _VekK30xUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle);

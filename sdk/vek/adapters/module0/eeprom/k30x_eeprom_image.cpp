@@ -229,7 +229,7 @@ VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* imag
         if (first >= end) break;
         const uint32_t count = std::min(NVM_ADDRESS_WORDS, end - first);
         uint16_t address[NVM_ADDRESS_WORDS] = {};
-        const VEK_STATUS status = VekReadEepromBuffer16(handle, first, count, address);
+        const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, first, count, address);
         if (status != VEK_SUCCESS) return status;
         if (IsOwnValue(address, &image[first], count)) std::copy_n(address, count, &image[first]);
     }

@@ -1,8 +1,8 @@
 // Writing a whole image into the EEPROM or shadow RAM of a 1 GbE adapter.
 // The caller's image is changed on the way: it gets the adapter's addresses (unless
 // `overwrite_mac`), its size word and its flash words. `current` is null or has as many words as
-// the image; what the two have in common is not written. The first word that fails ends the write,
-// and the checksums then stay as they were.
+// the image; what the two have in common is not written. The first word that fails ends the write:
+// a serial EEPROM then keeps its checksums, and a shadow RAM gets its old words back.
 #pragma once
 #include <cstdint>
 
@@ -26,7 +26,8 @@ VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_
                                               const uint16_t* current, uint32_t block_kinds,
                                               void* blocks, uint32_t block_count);
 
-// Copies the ports' addresses into the image, and from the K475 on blanks its alternate ones.
+// Copies the ports' addresses into the image, but none that is erased or half erased, and from the
+// K475 on blanks its alternate ones.
 // After a failure the image must not be written.
 VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                        uint32_t word_count);

@@ -146,6 +146,38 @@ TEST(K30xEeprom, ChecksumsReportFailuresAndOneTimeWordsTakeNoWrite) {
     EXPECT_EQ(VekWriteEeprom16(bench.Handle, 6, 1), VEK_EEPROM_WRITE_FAILED);
 }
 
+TEST(K30xEeprom, NoLostAccessPassesForAWordOrSealsAnother) {
+    const struct {
+        VEK_MAC_TYPE index;
+        const char* settings;
+        MACHINE_EVENT event;
+        uint32_t stride;
+    } cases[] = {
+        {K30X_K361, "", MACHINE_WRITE, 3'989},  {K30X_K364, "nvm=flash", MACHINE_WRITE, 199},
+        {K30X_ZWB2, "", MACHINE_WRITE, 19'997}, {K30X_ZWB2, "", MACHINE_READ, 19'997},
+        {K30X_K461, "", MACHINE_WRITE, 199},    {K30X_K461, "", MACHINE_READ, 199},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.index);
+        FailEachStep({c.event, c.stride, 20}, [&](FAILING_STEP& step) {
+            K30X_STORAGE_BENCH bench(c.index, c.settings);
+            ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            NVM_WORDS expected = bench.Read(0, 0x40);
+            expected[0x3F] += expected[7] - 0x1234;
+            expected[7] = 0x1234;
+            step.Arm();
+            VEK_STATUS status = VekWriteEeprom16(bench.Handle, 7, 0x1234);
+            if (status == VEK_SUCCESS) status = VekUpdateEepromChecksum(bench.Handle);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            if (status != VEK_SUCCESS) return;
+            bench.Close();
+            MachineRestart();
+            bench.OpenAndDetect();
+            EXPECT_EQ(bench.Read(0, 0x40), expected);
+        });
+    }
+}
+
 TEST(K30xEeprom, TheChecksumUpdateMarksAChipsetsNvm) {
     for (const VEK_MAC_TYPE index : {K30X_ZWB2, K30X_ZWBD}) {
         K30X_STORAGE_BENCH bench(index);

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "module0/eeprom/k30x_eeprom.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "module0/hardware/dovra_families.h"
 #include "storage/image_helpers.h"
@@ -49,7 +50,7 @@ VEK_STATUS FindPort(VEK_ADAPTER_HANDLE handle, uint32_t* port) {
     }
     if (index != K30X_K361 && index < K30X_K365) return status;
     uint16_t functions = 0;
-    const VEK_STATUS read = VekReadEeprom16(handle, FUNCTIONS_WORD, &functions);
+    const VEK_STATUS read = _VekK30xReadConfirmedWords(handle, FUNCTIONS_WORD, 1, &functions);
     if (index >= K30X_K330) return status;
     if (functions & FUNCTIONS_SWAPPED) *port = *port == 0 ? 1 : 0;
     return read;
@@ -57,10 +58,7 @@ VEK_STATUS FindPort(VEK_ADAPTER_HANDLE handle, uint32_t* port) {
 
 VEK_STATUS ReadAddress(VEK_ADAPTER_HANDLE handle, uint32_t first, uint8_t* address) {
     uint16_t words[NVM_ADDRESS_WORDS] = {};
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t i = 0; i < NVM_ADDRESS_WORDS; ++i) {
-        status = VekFirstFailure(status, VekReadEeprom16(handle, first + i, &words[i]));
-    }
+    const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, first, NVM_ADDRESS_WORDS, words);
     if (status == VEK_SUCCESS) std::memcpy(address, words, ADDRESS_BYTES);
     return status;
 }
@@ -88,8 +86,8 @@ VEK_STATUS FindSecondAddress(VEK_ADAPTER_HANDLE handle, uint32_t* first) {
     *first = port == 1 ? 0x52 : 0x42;
     if (status != VEK_SUCCESS || index != K30X_K366) return status;
     uint16_t pointer = 0;
-    status = VekReadEeprom16(
-        handle, port == 1 ? K366_PORT_1_POINTER_WORD : K366_PORT_0_POINTER_WORD, &pointer);
+    status = _VekK30xReadConfirmedWords(
+        handle, port == 1 ? K366_PORT_1_POINTER_WORD : K366_PORT_0_POINTER_WORD, 1, &pointer);
     *first = pointer + K366_SECOND_ADDRESS;
     // Without the module the address would lie on the board number and the subsystem ID.
     return status == VEK_SUCCESS && pointer == 0 ? VEK_FEATURE_NOT_SUPPORTED : status;
@@ -112,7 +110,8 @@ VEK_STATUS WriteAddressOfPort(VEK_ADAPTER_HANDLE handle, const uint8_t* address)
 
 void WriteAlternateAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address) {
     uint16_t pointer = 0;
-    if (VekReadEeprom16(handle, DOVRA_NVM_ALTERNATE_ADDRESS_POINTER, &pointer) != VEK_SUCCESS ||
+    if (_VekK30xReadConfirmedWords(handle, DOVRA_NVM_ALTERNATE_ADDRESS_POINTER, 1, &pointer) !=
+            VEK_SUCCESS ||
         dovra_is_nvm_word_unset(pointer)) {
         return;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "module0/eeprom/k30x_eeprom.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "storage/flash_transfer.h"
 #include "storage/image_helpers.h"
@@ -23,7 +24,7 @@ struct MAP {
 };
 
 VEK_STATUS ReadWord(const MAP& map, uint32_t word, uint16_t* value) {
-    if (map.Image == nullptr) return VekReadEeprom16(map.Handle, word, value);
+    if (map.Image == nullptr) return _VekK30xReadConfirmedWords(map.Handle, word, 1, value);
     const bool second = !_VekK461IsBankValidInImage(map.Image, map.Length, 0) &&
                         _VekK461IsBankValidInImage(map.Image, map.Length, K461_BANK_BYTES);
     const uint32_t offset = (second ? K461_BANK_BYTES : 0) + word * sizeof *value;
@@ -205,7 +206,7 @@ VEK_STATUS _VekK461GetFlashModuleOffset(VEK_ADAPTER_HANDLE handle, uint32_t modu
         return VEK_SUCCESS;
     }
     uint16_t pointer = 0;
-    const VEK_STATUS status = VekReadEeprom16(handle, PointerWordOf(module), &pointer);
+    const VEK_STATUS status = ReadWord({handle}, PointerWordOf(module), &pointer);
     if (status != VEK_SUCCESS) return status;
     if (pointer == NVM_ERASED_WORD) {
         return VekTraceFailure(VEK_SHADOW_RAM_POINTERS_CORRUPT, VEK_TRACE_FLASH,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "module0/eeprom/k30x_eeprom.h"
 #include "module0/eeprom/k30x_nvm_identity.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "module0/flash/k461_flash.h"
@@ -327,7 +328,8 @@ VEK_STATUS ReplaceFirmware(VEK_ADAPTER_HANDLE handle, const PLACES& places,
                            const MODULE& firmware) {
     VekDebugPrint(VEK_TRACE_FLASH, "New FW pointer: %x\n", places.Firmware);
     uint16_t old_pointer = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, K461_FREE_AREA_POINTER_WORD, &old_pointer);
+    VEK_STATUS status =
+        _VekK30xReadConfirmedWords(handle, K461_FREE_AREA_POINTER_WORD, 1, &old_pointer);
     if (status == VEK_SUCCESS) {
         status = VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD,
                                   K461OffsetToPointer(places.Firmware));
@@ -352,7 +354,7 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, const MODULE& image, uint32
     return WithCopyOfWords(bank.Data, bank.Size, [&](uint16_t* words, uint32_t count) {
         for (const uint32_t word :
              {K461_FIRMWARE_POINTER_WORD, K461_FREE_AREA_POINTER_WORD, K461_FREE_AREA_SIZE_WORD}) {
-            const VEK_STATUS status = VekReadEeprom16(handle, word, &words[word]);
+            const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, word, 1, &words[word]);
             if (status != VEK_SUCCESS) return status;
         }
         VekDebugPrint(VEK_TRACE_EEPROM | VEK_TRACE_FLASH,

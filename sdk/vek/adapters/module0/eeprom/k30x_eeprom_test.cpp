@@ -151,11 +151,14 @@ TEST(K30xEeprom, NoLostAccessPassesForAWordOrSealsAnother) {
         VEK_MAC_TYPE index;
         const char* settings;
         MACHINE_EVENT event;
-        uint32_t stride;
+        uint32_t stride, last;
     } cases[] = {
-        {K30X_K361, "", MACHINE_WRITE, 9'973},   {K30X_K364, "nvm=flash", MACHINE_WRITE, 199},
-        {K30X_ZWB2, "", MACHINE_WRITE, 149'993}, {K30X_ZWB2, "", MACHINE_READ, 149'993},
-        {K30X_K461, "", MACHINE_WRITE, 199},     {K30X_K461, "", MACHINE_READ, 199},
+        {K30X_K361, "", MACHINE_WRITE, 1'999, 9'000},
+        {K30X_K364, "nvm=flash", MACHINE_WRITE, 5, 100},
+        {K30X_ZWB2, "", MACHINE_WRITE, 7, 36},
+        {K30X_ZWB2, "", MACHINE_READ, 7, 36},
+        {K30X_K461, "", MACHINE_WRITE, 5, 100},
+        {K30X_K461, "", MACHINE_READ, 5, 100},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);

@@ -445,7 +445,9 @@ VEK_STATUS _VekLorvexEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector
 
 VEK_STATUS _VekLorvexEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
     return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
-        return _VekLorvexEraseFlashSector(handle, LORVEX_ALL_SECTORS);
+        const VEK_STATUS status = _VekLorvexEraseFlashSector(handle, LORVEX_ALL_SECTORS);
+        if (status != VEK_SUCCESS) return status;
+        return _VekCheckFlashErased(handle, 0, handle->Flash.FlashDeviceSize);
     });
 }
 
@@ -463,7 +465,8 @@ VEK_STATUS _VekLorvexEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset
     const VEK_STATUS status =
         WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
             granted = true;
-            return EraseSectors(handle, first, end);
+            const VEK_STATUS erased = EraseSectors(handle, first, end);
+            return erased != VEK_SUCCESS ? erased : _VekCheckFlashErased(handle, offset, length);
         });
     if (!granted) VekDebugPrint(TRACE_ERROR, "Unable to acquire access!\n");
     return status;

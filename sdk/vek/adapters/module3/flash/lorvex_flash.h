@@ -70,6 +70,7 @@ constexpr uint32_t LORVEX_ALL_SECTORS = 0xFFFF'FFFF;
 
 // The caller holds write ownership.
 VEK_STATUS _VekLorvexEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector);
+// These two read back what they have erased.
 VEK_STATUS _VekLorvexEraseFlashImage(VEK_ADAPTER_HANDLE handle);
 // From the start of a sector. It lets go of ownership for a moment every 16 KB, whoever took it.
 VEK_STATUS _VekLorvexEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);

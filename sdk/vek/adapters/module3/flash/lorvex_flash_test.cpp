@@ -169,6 +169,24 @@ TEST(LorvexFlash, EveryGenerationRewritesARegion) {
     }
 }
 
+TEST(LorvexFlash, EveryGenerationWritesByteAfterByte) {
+    const std::pair<uint16_t, const char*> cases[] = {
+        {kLorvexV128, ""},         {kLorvexV129, ""},         {kLorvexV344, ""},
+        {kLorvexV345, ""},         {kLorvexV345X, ""},        {kLorvexV345A, ""},
+        {kLorvexV345, "locked=0"}, {kLorvexV345X, "locked=0"}};
+    for (const auto& [device, settings] : cases) {
+        SCOPED_TRACE(testing::Message() << device << " " << settings);
+        LORVEX_STORAGE_BENCH bench(device, settings);
+        std::ranges::fill(LorvexModelFlash(bench.Device), 0xFF);
+        ASSERT_EQ(VekFlashWriteEnable(bench.Handle), VEK_SUCCESS);
+        for (const uint8_t byte : {1, 2, 3}) {
+            EXPECT_EQ(VekWriteFlash8(bench.Handle, 0x4'0000 + byte, byte), VEK_SUCCESS);
+        }
+        EXPECT_EQ(bench.Flash(0x4'0000, 5), (BYTE_LIST{0xFF, 1, 2, 3, 0xFF}));
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
 TEST(LorvexFlash, TheEngineErasesWholeSectorsInsideThePart) {
     const struct {
         uint32_t Offset;
@@ -199,6 +217,10 @@ TEST(LorvexFlash, TheEngineErasesWholeSectorsInsideThePart) {
         EXPECT_TRUE(bench.HoldsNothing());
     }
     EXPECT_EQ(_VekLorvexEraseFlashSector(bench.Handle, 512), VEK_INVALID_PARAMETER);
+    ModelSetRegister(bench.Device, FLOP, 0);  // the part ignores the erase
+    EXPECT_EQ(VekEraseFlashRegion(bench.Handle, 0, 1), VEK_FLASH_WRITE_FAILED);
+    EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_FLASH_WRITE_FAILED);
+    ModelSetRegister(bench.Device, FLOP, 0xC720);
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
     EXPECT_TRUE(bench.Flash() == BYTE_LIST(1024 * KB, 0xFF));
 }

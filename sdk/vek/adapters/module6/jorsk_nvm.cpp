@@ -219,7 +219,7 @@ VEK_STATUS SwitchBank(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* base,
 // ---- Checksums
 
 // Runs `work(copy, checksum)` on a copy of the whole module and the checksum of that alone. An
-// erased module has none: one that is valid would make it look whole.
+// erased module has none: one that is valid would make it look whole. Only bank B may be empty.
 template <typename Work>
 VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     uint32_t size = 0;
@@ -228,7 +228,8 @@ VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     return WithScratch<uint8_t>(size, [&](uint8_t* copy) {
         VEK_STATUS status = _VekJorskReadFlashModule(handle, module, 0, copy, size);
         if (JorskFailed(status, "Failed to read NVM Module %d.\n", module)) return status;
-        if (std::count(copy, copy + size, ERASED_FLASH_BYTE) == size) return VEK_FLASH_IMAGE_BAD;
+        const bool is_erased = std::count(copy, copy + size, ERASED_FLASH_BYTE) == size;
+        if (is_erased && module != JORSK_MODULE_BANK_B) return VEK_FLASH_IMAGE_BAD;
         uint16_t checksum = 0;
         status = _VekJorskCalculateModuleChecksum(handle, module, copy, size, &checksum);
         if (JorskFailed(status, "Failed to calculate checksum.\n")) return status;

@@ -261,14 +261,18 @@ TEST(JorskImage, WithoutOneOfItsModulesNothingIsWritten) {
     }
 }
 
-TEST(JorskImage, AShortOneLeavesNoOldFirmwareInItsLastBank) {
-    NVM_BENCH bench;
-    JORSK_BYTES image = NewImage();
-    image.resize(0x6101);
-    ASSERT_EQ(bench.Update(image), VEK_SUCCESS);
-    image.resize(kUsed, 0xFF);
-    EXPECT_EQ(Part(bench.Content(), kFactory.BankB, kBankBytes),
-              Part(image, kFactory.BankB, kBankBytes));
+TEST(JorskImage, AShortOrEmptyLastBankLeavesNoOldFirmware) {
+    for (const uint32_t length : {0x6101, 0x6000}) {
+        NVM_BENCH bench;
+        JORSK_BYTES image = NewImage();
+        image.resize(length);
+        if (length == kFactory.BankB) image.resize(kUsed, 0xFF);
+        ASSERT_EQ(bench.Update(image), VEK_SUCCESS);
+        image.resize(kUsed, 0xFF);
+        EXPECT_EQ(Part(bench.Content(), kFactory.BankB, kBankBytes),
+                  Part(image, kFactory.BankB, kBankBytes));
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    }
 }
 
 // Both tries to write a sector end between its erase and its programming. What the first update

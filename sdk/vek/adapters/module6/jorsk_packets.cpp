@@ -542,14 +542,17 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
     const uint32_t wanted = std::min(*count, free);
     *count = 0;
     if (status != VEK_SUCCESS) return status;
-    for (; *count < wanted; ++*count) {
-        status = WithRings(handle, [&] { return HandOver(handle, queue, *count + 1); });
-        if (status != VEK_SUCCESS) return status;
-    }
-    if (handle->TransmitMode == JORSK_PULL_MODE) {
-        jorsk_write(_VekJorskHw(handle), ring.TailRegister, ring.NextToUse);
-    }
-    return VEK_SUCCESS;
+    // Until the tail is written, head and tail make the burst look sent.
+    return WithRings(handle, [&] {
+        for (; *count < wanted; ++*count) {
+            const VEK_STATUS handed_over = HandOver(handle, queue, *count + 1);
+            if (handed_over != VEK_SUCCESS) return handed_over;
+        }
+        if (handle->TransmitMode == JORSK_PULL_MODE) {
+            jorsk_write(_VekJorskHw(handle), ring.TailRegister, ring.NextToUse);
+        }
+        return VEK_SUCCESS;
+    });
 }
 
 // ---- Counting

@@ -94,7 +94,8 @@ void FindAtmelPageSize(JORSK_SPI& spi) {
     }
 }
 
-// A protected part ignores every erase and program, and reports nothing.
+// A protected part ignores every erase and program, and reports nothing. Atmel's parts have other
+// bits in these places, some of them set on a part that is open.
 void CheckProtection(JORSK_SPI& spi) {
     const bool open = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStatusWritePolls, kPartPauseUs, [&] {
         const uint32_t status = spi.Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
@@ -124,8 +125,11 @@ void Identify(JORSK_SPI& spi) {
         return;
     }
     (void)_VekApplyFlashPartInfo(spi.Handle, part, capacity);
-    if (JorskHasAtmelFlash(spi.Handle)) FindAtmelPageSize(spi);
-    if (part->Unprotect == 1) CheckProtection(spi);
+    if (JorskHasAtmelFlash(spi.Handle)) {
+        FindAtmelPageSize(spi);
+    } else if (part->Unprotect == 1) {
+        CheckProtection(spi);
+    }
     if (!spi.Ok()) {
         // The part stays unidentified, and is asked again.
         flash.FlashId = flash.PartId = 0;

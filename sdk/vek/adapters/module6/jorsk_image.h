@@ -28,6 +28,7 @@ VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* ima
 // Module by module, into the device's layout, and never into the active bank; bank A is active at
 // the end. Nothing is written unless the image holds every module that will be. A failure leaves
 // the modules written so far. The image gets the device's own entries.
+// It owns the flash throughout, for a minute with a full one: two endpoints would mix their images.
 VEK_STATUS _VekJorskWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                             uint32_t length, uint32_t options,
                                             VEK_FLASH_PROGRESS_CALLBACK progress);

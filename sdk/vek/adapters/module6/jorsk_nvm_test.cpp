@@ -518,6 +518,28 @@ TEST(JorskUpdate, EndpointsTakeTurnsAtTheBaseModule) {
     }
 }
 
+// Half-way through the first endpoint's update, the second tries to write the old contents back.
+TEST(JorskUpdate, EndpointsDoNotMixTheirImages) {
+    static VEK_ADAPTER_HANDLE second;
+    static JORSK_BYTES old;
+    JORSK_BENCH bench("", "adapter 0:3:0.1 jorsk\n");
+    ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+    second = bench.OpenAnother("0:3:0.1", VEK_INIT_FLASH);
+    const std::span<const uint8_t> part = JorskModelFlash(bench.Device).Bytes;
+    old.assign(part.begin(), part.begin() + kUsed);
+    bench.Handle->Table.UpdateFlashModule = [](VEK_ADAPTER_HANDLE handle, uint32_t module,
+                                               uint32_t offset, uint8_t* data, uint32_t length) {
+        if (module == JORSK_MODULE_BANK_B) {
+            EXPECT_NE(VekWriteSharedFlashImage(second, old.data(), kUsed, nullptr), VEK_SUCCESS);
+        }
+        return _VekJorskUpdateFlashModule(handle, module, offset, data, length);
+    };
+    JORSK_BYTES image = NewImage();
+    EXPECT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kUsed, nullptr), VEK_SUCCESS);
+    uint32_t module = 0, at = 0;
+    EXPECT_EQ(VekVerifyNvm(second, image.data(), kUsed, &module, &at, nullptr), VEK_SUCCESS);
+}
+
 TEST(JorskUpdate, AnETrackIdLeavesTheRestOfItsModule) {
     NVM_BENCH bench;
     const JORSK_BYTES before = bench.Content();

@@ -87,8 +87,7 @@ VEK_STATUS WriteSizeWordIfLocked(VEK_ADAPTER_HANDLE handle, const uint16_t* imag
     uint16_t stored = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, NVM_SIZE_WORD, &stored);
     if (handle->MacType != K30X_K361) return VEK_SUCCESS;
-    if (status != VEK_SUCCESS || stored == image[NVM_SIZE_WORD] || stored == NVM_ERASED_WORD ||
-        !_VekK30xIsEepromPresent(handle)) {
+    if (status != VEK_SUCCESS || stored == NVM_ERASED_WORD || !_VekK30xIsEepromPresent(handle)) {
         return status;
     }
     *taken_care_of = NVM_SIZE_WORD;

@@ -92,6 +92,41 @@ TEST(K30xEepromImage, KeepsTheSectorEraseOfAFlashThatNamesNone) {
     }
 }
 
+// Else a new pointer could stay without what it leads to, and the next checksum would seal that.
+TEST(K30xEepromImage, AFailedWriteGivesAShadowRamItsOldWordsBack) {
+    uint32_t reported = 0;
+    FailEachStep(NvmSteps(29), [&](FAILING_STEP& step) {
+        K30X_STORAGE_BENCH bench(K30X_K461);
+        const NVM_WORDS before = bench.Read(0, 0x80);
+        NVM_WORDS image = before;
+        image[7] = image[0x50] = image[0x7F] = 0x1234;
+        step.Arm();
+        const VEK_STATUS status =
+            VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr);
+        step.Disarm();
+        reported += status != VEK_SUCCESS;
+        const NVM_WORDS after = bench.Read(0, 0x80);
+        EXPECT_EQ(after[7] == 0x1234, after[0x7F] == 0x1234);
+        EXPECT_EQ(after[7] == 0x1234, after[0x50] == 0x1234);
+        EXPECT_TRUE(status != VEK_SUCCESS || after[7] == 0x1234);
+        EXPECT_EQ(bench.Address(), (FLASH_BYTES{0x02, 0x54, 0x56, 3, 0, 0}));
+    });
+    EXPECT_GT(reported, 3u);
+}
+
+TEST(K30xEepromImage, KeepsTheAddressThatAFailedWriteHasErased) {
+    for (const VEK_MAC_TYPE index : {K30X_K366, K30X_K461}) {
+        K30X_STORAGE_BENCH bench(index);
+        NVM_WORDS image = bench.Read(0, 0x40);
+        const FLASH_BYTES address = bench.Address();
+        for (uint32_t word = 1; word < 3; ++word) {
+            ASSERT_EQ(VekWriteEeprom16(bench.Handle, word, 0xFFFF), VEK_SUCCESS);
+        }
+        ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x40, 0, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.Address(), address);
+    }
+}
+
 TEST(K30xEepromImage, UnlocksTheSizeWord) {
     K30X_STORAGE_BENCH bench(K30X_K361, "words=1024", false);
     bench.SetWord(0x12, 0x5000);

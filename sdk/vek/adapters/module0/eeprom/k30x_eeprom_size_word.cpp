@@ -25,6 +25,7 @@ constexpr uint16_t kErasedSizeWord = 0xFFEF;  // without the bit that enables th
 constexpr uint32_t PATCH_POINTER_WORD = 0xF8;
 constexpr uint16_t PATCH_START = 0x200;
 constexpr uint32_t PATCH_WORDS = 68;
+constexpr uint32_t kLeastLeftOver = 2;
 
 // Code for the firmware: copies word 0x3F to word 0x12. Its words add up to 0.
 constexpr uint16_t kPatch[PATCH_WORDS] = {
@@ -71,32 +72,46 @@ struct DISPLACED_WORDS {
     uint32_t Count;
 };
 
-// `is_left_over`: when an interrupted patch has left this value behind, the word counts as erased,
-// for nobody knows any more what it was.
-VEK_STATUS Displace(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value, bool* is_left_over,
+VEK_STATUS Displace(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
                     DISPLACED_WORDS* displaced) {
     uint16_t old = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, word, &old);
     if (status != VEK_SUCCESS) return status;
-    *is_left_over = *is_left_over && old == value;
-    displaced->Entries[displaced->Count++] = {word, *is_left_over ? NVM_ERASED_WORD : old};
+    displaced->Entries[displaced->Count++] = {word, old};
     return VekWriteEeprom16(handle, word, value);
 }
 
-// A patch is loaded from its first word on and taken out from its last, so what was interrupted has
-// left its beginning, and the pointer only with the whole of it.
 VEK_STATUS LoadPatch(VEK_ADAPTER_HANDLE handle, uint16_t value, DISPLACED_WORDS* displaced) {
     VEK_STATUS status = VEK_SUCCESS;
-    bool is_left_over = true;
     for (uint32_t i = 0; i < PATCH_WORDS && status == VEK_SUCCESS; ++i) {
-        status = Displace(handle, PATCH_START + i, kPatch[i], &is_left_over, displaced);
+        status = Displace(handle, PATCH_START + i, kPatch[i], displaced);
     }
-    if (status == VEK_SUCCESS) {
-        status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, &is_left_over, displaced);
+    if (status == VEK_SUCCESS)
+        status = Displace(handle, PATCH_POINTER_WORD, PATCH_START, displaced);
+    if (status == VEK_SUCCESS) status = Displace(handle, DOVRA_NVM_CHECKSUM, value, displaced);
+    return status;
+}
+
+// A patch is loaded from its first word on and taken out from its last, so an interrupted one has
+// left its beginning, and the pointer only with all of it. Nobody knows any more what the words
+// were: they become erased. A single word may be anybody's.
+VEK_STATUS TakeOutLeftOverPatch(VEK_ADAPTER_HANDLE handle) {
+    uint32_t left = 0;
+    while (left < PATCH_WORDS) {
+        uint16_t word = 0;
+        const VEK_STATUS status = VekReadEeprom16(handle, PATCH_START + left, &word);
+        if (status != VEK_SUCCESS) return status;
+        if (word != kPatch[left]) break;
+        ++left;
     }
-    is_left_over = false;
-    if (status == VEK_SUCCESS) {
-        status = Displace(handle, DOVRA_NVM_CHECKSUM, value, &is_left_over, displaced);
+    if (left < kLeastLeftOver) return VEK_SUCCESS;
+    uint16_t pointer = 0;
+    VEK_STATUS status = VekReadEeprom16(handle, PATCH_POINTER_WORD, &pointer);
+    if (status == VEK_SUCCESS && left == PATCH_WORDS && pointer == PATCH_START) {
+        status = VekWriteEeprom16(handle, PATCH_POINTER_WORD, NVM_ERASED_WORD);
+    }
+    while (status == VEK_SUCCESS && left-- > 0) {
+        status = VekWriteEeprom16(handle, PATCH_START + left, NVM_ERASED_WORD);
     }
     return status;
 }
@@ -154,18 +169,22 @@ VEK_STATUS _VekK30xUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* ima
     uint16_t current = 0;
     VEK_STATUS status = _VekK30xComputeEepromSizeWord(handle, &wanted, image, word_count);
     if (status == VEK_SUCCESS) status = ReadSizeWord(handle, image, word_count, &current);
-    if (status != VEK_SUCCESS || current == wanted) return status;
-
-    VekDebugPrint(VEK_TRACE_EEPROM, "Word 12h = 0x%04x. Need to write 0x%04x\n", current, wanted);
+    if (status != VEK_SUCCESS) return status;
+    const bool differs = current != wanted;
+    if (differs) {
+        VekDebugPrint(VEK_TRACE_EEPROM, "Word 12h = 0x%04x. Need to write 0x%04x\n", current,
+                      wanted);
+    }
     const uint32_t word = PlaceOfSizeWord(handle);
     if (image != nullptr && word < word_count) {
         image[word] = wanted;
     } else if (handle->MacType == K30X_K361) {
+        // Also for a word that is right: an interrupted patch may have left something behind.
         status = _VekK30xWriteLockedWord12(handle, wanted, EepromWordCount(handle));
-    } else {
+    } else if (differs) {
         status = VekWriteEeprom16(handle, word, wanted);
     }
-    if (changed != nullptr) *changed = status == VEK_SUCCESS;
+    if (changed != nullptr) *changed = differs && status == VEK_SUCCESS;
     return status;
 }
 
@@ -194,14 +213,17 @@ VEK_STATUS _VekK30xSkipVerifyEepromSizeWord(VEK_ADAPTER_HANDLE handle) { return 
 
 VEK_STATUS _VekK30xWriteLockedWord12(VEK_ADAPTER_HANDLE handle, uint16_t value,
                                      uint32_t eeprom_size) {
-    uint16_t current = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, NVM_SIZE_WORD, &current);
-    if (status != VEK_SUCCESS || current == value) return status;
     // A K307 reports a valid EEPROM too, but has neither the lock nor a firmware for the patch.
-    if (!_VekK30xIsEepromPresent(handle)) return VekWriteEeprom16(handle, NVM_SIZE_WORD, value);
+    const bool is_locked = _VekK30xIsEepromPresent(handle);
+    const bool has_room = eeprom_size > PATCH_START + PATCH_WORDS;
+    VEK_STATUS status = is_locked && has_room ? TakeOutLeftOverPatch(handle) : VEK_SUCCESS;
+    uint16_t current = 0;
+    if (status == VEK_SUCCESS) status = VekReadEeprom16(handle, NVM_SIZE_WORD, &current);
+    if (status != VEK_SUCCESS || current == value) return status;
+    if (!is_locked) return VekWriteEeprom16(handle, NVM_SIZE_WORD, value);
 
     VekDebugPrint(VEK_TRACE_EEPROM, "Word 12h is locked, must unlock\n");
-    if (eeprom_size <= PATCH_START + PATCH_WORDS) {
+    if (!has_room) {
         VekDebugPrint(VEK_TRACE_EEPROM,
                       "Cannot update word 12h with FW patch because EEPROM is not large enough to "
                       "write patch data. Size = %d words\n",

@@ -116,6 +116,15 @@ TEST(K30xEeprom, AFailedReadDoesNotChangeTheAddressWidth) {
     EXPECT_TRUE(DovraModelFailEepromStep(bench.Device, 0));
 }
 
+// Words 0x23 and 0x3F of such a flash would be rewritten.
+TEST(K30xEeprom, ALostReadDoesNotTakeItForAFlash) {
+    K30X_STORAGE_BENCH bench(K30X_K363);
+    MachineFail(MACHINE_READ, 1);
+    EXPECT_EQ(dovra_init_nvm_params(bench.Hw()), DOVRA_SUCCESS);
+    EXPECT_TRUE(MachineFailed());
+    EXPECT_EQ(bench.Hw()->nvm.type, dovra_nvm_spi);
+}
+
 TEST(K30xEeprom, ARunEndsWithThePart) {
     K30X_STORAGE_BENCH bench(K30X_K300);
     bench.SetWord(60, 0xAAAA);
@@ -254,19 +263,20 @@ TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
         const VEK_STATUS status = _VekK30xWriteLockedWord12(bench.Handle, 0x5000, 1024);
         step.Disarm();
         EXPECT_EQ(bench.Register(0x10) & 0x40, 0u);
-        if (status == VEK_SUCCESS) {  // the read behind a write is passed over
-            expected[0x12] = expected[0x3F] = 0x5000;
-            EXPECT_EQ(bench.Words(0, 1024), expected);
-        } else if (bench.Words(0x12, 1)[0] == 0x5000) {
-            ++failed_behind_patch;
-        } else {
+        if (bench.Words(0x12, 1)[0] != 0x5000) {
             const NVM_WORDS start(expected.begin(), expected.begin() + 0x200);
             EXPECT_EQ(bench.Words(0, 0x200), start);
-            // What the first try could not take out again goes with the second one.
-            EXPECT_EQ(_VekK30xWriteLockedWord12(bench.Handle, 0x5000, 1024), VEK_SUCCESS);
-            expected[0x12] = expected[0x3F] = 0x5000;
-            EXPECT_EQ(bench.Words(0, 1024), expected);
         }
+        expected[0x12] = expected[0x3F] = 0x5000;
+        if (status != VEK_SUCCESS) {
+            failed_behind_patch += bench.Words(0x12, 1)[0] == 0x5000;
+            // What the first try could not take out again goes with the second one, but for a
+            // single word, which may be anybody's.
+            const NVM_WORDS left = bench.Words(0x200, 2);
+            if (left[1] == 0xFFFF) expected[0x200] = left[0];
+            EXPECT_EQ(VekUpdateEepromSizeWord(bench.Handle, nullptr, 0, nullptr), VEK_SUCCESS);
+        }
+        EXPECT_EQ(bench.Words(0, 1024), expected);
     });
     EXPECT_EQ(failed_behind_patch, 1u);
 }

@@ -184,7 +184,9 @@ TEST(K461Flash, NoWriteReachesTheBanksOrTheRunningFirmware) {
         EXPECT_EQ(write(0x1FFF, 1), VEK_FLASH_REGION_PROTECTED);
         EXPECT_EQ(write(0x3FF0, 0x11), VEK_FLASH_REGION_PROTECTED);
         EXPECT_EQ(write(0x5FFF, 1), VEK_FLASH_REGION_PROTECTED);
+        const FLASH_BYTES rest = bench.Flash(0x3000, 0xFF0);
         EXPECT_EQ(write(0x3FF0, 0x10), VEK_SUCCESS);
+        EXPECT_EQ(bench.Flash(0x3000, 0xFF0), rest);
         EXPECT_EQ(write(0x6000, 1), VEK_SUCCESS);
     }
     K461_BENCH bench("flash_access=open");

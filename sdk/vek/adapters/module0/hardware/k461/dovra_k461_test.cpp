@@ -11,6 +11,7 @@
 #include "module0/hardware/k365/dovra_K365_fixture.h"
 #include "module0/hardware/k365/dovra_K365_sync.h"
 #include "module0/hardware/k461/dovra_k461_invm.h"
+#include "module0/hardware/k461/dovra_k461_shadow_ram.h"
 
 namespace {
 
@@ -108,6 +109,13 @@ TEST(DovraK461, WhicheverStepOfAnUpdateFailsOneValidBankIsLeft) {
         EXPECT_EQ(bench.Register(0x10) >> 25 & 1, status == DOVRA_SUCCESS);
     });
     EXPECT_EQ(steps, 8u);
+}
+
+TEST(DovraK461, ADeviceThatHasGoneHasCommittedNothing) {
+    K365_BENCH bench(kWithFlash);
+    ModelForceBits(bench.Device, 0x10, UINT32_MAX, UINT32_MAX);
+    EXPECT_EQ(dovra_update_flash_k461(bench.Hw), DOVRA_FAIL_NVM);
+    ModelForceBits(bench.Device, 0x10, 0, 0);
 }
 
 TEST(DovraK461, OnlyCommittedWordsOutlastThePower) {

@@ -209,6 +209,26 @@ TEST(LorvexFlashImages, AV344TakesAnImageWithoutTheModulesThatItLacksItself) {
     }
 }
 
+TEST(LorvexFlashImages, TheOtherPortOfAV344WaitsForTheWholeImage) {
+    static VEK_ADAPTER_HANDLE other;
+    static uint32_t refusals;
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+    refusals = 0;
+    BYTE_LIST image = NewImage(bench, {15});
+    for (const uint32_t word : {4, 5}) PutWord(&image, word, 0xFFFF);
+    const auto try_other = [](uint64_t, uint64_t) {
+        if (refusals == 2) return;  // the last report comes when all is done
+        uint8_t byte = 0;
+        refusals += VekUpdateFlashModule(other, 15, &byte, 1) == VEK_OTHER_UPDATE_IN_PROGRESS;
+    };
+    EXPECT_EQ(VekWriteSharedFlashImageEx(bench.Handle, image.data(), image.size(), 0, try_other),
+              VEK_SUCCESS);
+    EXPECT_EQ(refusals, 2u);  // before and after the firmware
+    EXPECT_TRUE(IsNew(bench, 15));
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
 TEST(LorvexFlashImages, AnImageForAnotherAdapterChangesNothing) {
     LORVEX_STORAGE_BENCH bench(kLorvexV345);
     const BYTE_LIST before = bench.Flash();

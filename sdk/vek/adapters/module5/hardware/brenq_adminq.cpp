@@ -436,8 +436,12 @@ brenq_status receive(brenq_hw* hw, brenq_arq_event* event, uint16_t* pending) {
         brenq_trace("AQRX: Admin queue not initialized.\n");
         return BRENQ_QUEUE_UNUSABLE;
     }
-    const uint16_t head =
-        GetBits(brenq_read_register(hw, ring.registers.head), BRENQ_AQ_RECEIVE_HEAD_SLOT);
+    // After an event that never came, each later one would be looked for behind its slot.
+    uint32_t state = 0;
+    if (brenq_read_confirmed(hw, ring.registers.head, &state) != BRENQ_SUCCESS) {
+        return BRENQ_QUEUE_UNUSABLE;
+    }
+    const uint16_t head = GetBits(state, BRENQ_AQ_RECEIVE_HEAD_SLOT);
     if (head >= ring.count) return BRENQ_QUEUE_UNUSABLE;
 
     brenq_status status = BRENQ_AQ_NO_EVENT;

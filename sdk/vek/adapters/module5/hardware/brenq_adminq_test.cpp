@@ -293,11 +293,13 @@ TEST(BrenqAdminQueue, PostponedCommandGoesOutWithTheNextOne) {
 }
 
 TEST(BrenqAdminQueue, DeliversEventsAroundTheRing) {
-    BRENQ_HW_BENCH bench;
+    BRENQ_HW_BENCH bench("", kDriverMode);
     std::vector<uint8_t> message(2);
     brenq_arq_event event = {{}, 0, 2, message.data()};
     uint16_t pending = 0xDEAD;
     for (uint8_t round = 0; round < 25; ++round) {
+        MachineFail(MACHINE_REQUEST, 1);
+        EXPECT_EQ(brenq_arq_receive_element(bench.Hw, &event, nullptr), -57);
         ASSERT_TRUE(PostEvent(bench, 0x0A01, {round, 2, 3}));
         ASSERT_TRUE(PostEvent(bench, 0x0A02, {9}, 0x0004, 0x0107));
         ASSERT_TRUE(PostEvent(bench, 0x0A03));

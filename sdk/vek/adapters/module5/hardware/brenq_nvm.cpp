@@ -18,6 +18,7 @@ constexpr uint32_t kDonePauseUs = 5;
 
 constexpr uint32_t kCompletionLimitMs = 80'000;
 constexpr uint32_t kSimulatedCompletionLimitMs = 200'000;
+constexpr int32_t kLongestStepUs = kCompletionLimitMs * 1000;
 constexpr uint32_t kEventPauseMs = 2;
 constexpr uint32_t kNoEventPauseMs = 100;
 
@@ -254,9 +255,28 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
     return BRENQ_SUCCESS;
 }
 
+brenq_status brenq_keep_nvm(brenq_hw* hw) {
+    if (hw->nvm.blank || hw->nvm.semaphore_deadline == 0) return BRENQ_SUCCESS;
+    uint32_t now = 0;
+    if (brenq_read_confirmed(hw, BRENQ_MICROSECOND_TIMER, &now) != BRENQ_SUCCESS) {
+        return BRENQ_FAILED;
+    }
+    // The timer has 32 bits and wraps.
+    const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
+    if (left >= kLongestStepUs) return BRENQ_SUCCESS;
+    if (left <= 0) return BRENQ_FAILED;
+    brenq_release_nvm(hw);
+    lock_attempt attempt{};
+    request_lock(hw, BRENQ_ACCESS_WRITE, &attempt);  // no waiting: who was faster is writing
+    const bool granted = attempt.status == BRENQ_SUCCESS;
+    hw->nvm.semaphore_deadline = now + (granted ? attempt.milliseconds * 1000 : 0);
+    return attempt.status;
+}
+
 void brenq_release_nvm(brenq_hw* hw) {
     VekTraceEntry();
     if (hw->nvm.blank) return;
+    hw->nvm.semaphore_deadline = 0;
     (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{hw->aq.send_timeout} + 1, 1000, [&] {
         return brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0) != BRENQ_AQ_TIMEOUT;
     });

@@ -42,6 +42,10 @@ brenq_status brenq_init_nvm(brenq_hw* hw);
 // Waits up to 18 s for another owner. In blank mode neither does anything.
 brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access);
 void brenq_release_nvm(brenq_hw* hw);
+// For the owner of a write lock, before every step of long work: gives it back and takes it again
+// when little time is left. The work ends when that fails, or the lock has lapsed: another port may
+// have written since. Who works without the lock, having been refused it, goes on.
+brenq_status brenq_keep_nvm(brenq_hw* hw);
 
 // *count goes in as the words wanted and comes back as the words read.
 // Where reads go by command, these two take the lock and release it, also one the caller held.

@@ -89,6 +89,36 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
     }
 }
 
+TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
+    const struct {
+        const char* what;
+        uint64_t seconds;  // of the 180 that are granted
+        bool another_waits;
+        int32_t status;
+        uint32_t access;
+    } cases[] = {
+        {"time enough", 90, true, 0, 2},
+        {"little left", 101, false, 0, 2},
+        {"little left, and another agent waits", 101, true, -53, 0},
+        {"lapsed", 181, false, -1, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_HW_BENCH bench;
+        ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_WRITE), 0);
+        MachineDelay(c.seconds * 1'000'000);
+        bench.Switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+            const bool asks = command.Request.Opcode() == 0x0008;
+            if (asks && c.another_waits) BrenqModelOtherAgentHoldsNvm(bench.Device, 1000);
+            return false;
+        };
+        EXPECT_EQ(brenq_keep_nvm(bench.Hw), c.status);
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), c.access);
+        MachineDelay(2'000'000);  // the other agent has gone, but may have written
+        EXPECT_EQ(brenq_keep_nvm(bench.Hw) == 0, c.status == 0);
+    }
+}
+
 TEST(BrenqNvmLock, ReleaseIsRepeatedOnlyAfterATimeout) {
     BRENQ_HW_BENCH bench;
     ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);

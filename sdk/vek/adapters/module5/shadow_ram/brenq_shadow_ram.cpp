@@ -190,6 +190,13 @@ VEK_STATUS _VekBrenqWriteShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, u
     return WriteAndRelease(handle, [&] { return WriteWordByCommand(handle, word, value, name); });
 }
 
+VEK_STATUS _VekBrenqWriteShadowRam16Held(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
+    if (_VekBrenqHw(handle)->nvm.blank) return _VekBrenqWriteShadowRam16(handle, word, value);
+    const char* const name = __func__;
+    return _VekBrenqWithToolsAdminQ(handle,
+                                    [&] { return WriteWordByCommand(handle, word, value, name); });
+}
+
 VEK_STATUS _VekBrenqUpdateShadowRamSwChecksum(VEK_ADAPTER_HANDLE handle) {
     TraceEntry();
     const VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);

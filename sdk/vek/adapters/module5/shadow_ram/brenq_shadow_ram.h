@@ -19,6 +19,8 @@ VEK_STATUS _VekBrenqReadShadowRamBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t wo
 
 // The word reaches the flash with the next checksum update; with a blank NVM it never does.
 VEK_STATUS _VekBrenqWriteShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
+// The same for the owner of the flash, who stays that.
+VEK_STATUS _VekBrenqWriteShadowRam16Held(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 
 // Stores the checksum and waits until the firmware has written the shadow RAM to the flash.
 VEK_STATUS _VekBrenqUpdateShadowRamSwChecksum(VEK_ADAPTER_HANDLE handle);

@@ -83,10 +83,16 @@ struct NEW_WORDS {
     bool IsUnchanged(uint32_t word) const { return Current && Current[word] == Words[word]; }
 };
 
+bool KeepsLock(VEK_ADAPTER_HANDLE handle) {
+    return brenq_keep_nvm(_VekBrenqHw(handle)) == BRENQ_SUCCESS;
+}
+
 VEK_STATUS WriteWordByWord(const NEW_WORDS& image, uint32_t first, uint32_t count) {
     for (uint32_t word = first; word < first + count; ++word) {
         if (image.IsUnchanged(word)) continue;
-        const VEK_STATUS status = _VekBrenqWriteShadowRam16(image.Handle, word, image.Words[word]);
+        if (!KeepsLock(image.Handle)) return VEK_FLASH_WRITE_FAILED;
+        const VEK_STATUS status =
+            _VekBrenqWriteShadowRam16Held(image.Handle, word, image.Words[word]);
         if (status != VEK_SUCCESS && status != VEK_READ_ONLY_WORD) return status;
     }
     return VEK_SUCCESS;
@@ -96,9 +102,7 @@ VEK_STATUS WriteWordByWord(const NEW_WORDS& image, uint32_t first, uint32_t coun
 VEK_STATUS WriteChunk(const NEW_WORDS& image, uint32_t first, std::span<uint16_t> chunk) {
     const VEK_ADAPTER_HANDLE handle = image.Handle;
     std::copy_n(image.Words + first, chunk.size(), chunk.begin());
-    if (VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
-        return VEK_FLASH_WRITE_FAILED;
-    }
+    if (!KeepsLock(handle)) return VEK_FLASH_WRITE_FAILED;
     const uint32_t offset = first * kWordBytes;
     const auto length = static_cast<uint16_t>(chunk.size_bytes());
     bool accepted = false;
@@ -110,7 +114,6 @@ VEK_STATUS WriteChunk(const NEW_WORDS& image, uint32_t first, std::span<uint16_t
         return _VekBrenqWaitForNvmUpdateCompletion(handle, BRENQ_NVM_MODULE_SHADOW_RAM, offset,
                                                    length);
     });
-    (void)VekReleaseFlashOwnership(handle);
     return accepted ? status : WriteWordByWord(image, first, chunk.size());
 }
 
@@ -124,7 +127,7 @@ VEK_STATUS WriteChunks(const NEW_WORDS& image, std::span<uint16_t> buffer) {
     return status;
 }
 
-VEK_STATUS WriteThroughFirmware(const IMAGE& image, std::span<uint16_t> buffer) {
+VEK_STATUS WriteOwned(const IMAGE& image, std::span<uint16_t> buffer) {
     const auto seal = [&] { return VekUpdateEepromChecksum(image.Handle); };
     // With a blank NVM the words only last until the next reset, and not every adapter can read
     // the old ones.
@@ -136,6 +139,16 @@ VEK_STATUS WriteThroughFirmware(const IMAGE& image, std::span<uint16_t> buffer) 
         return WriteChunks({image.Handle, words, image.WordCount, current}, buffer);
     };
     return WriteShadowRamWords(image.Handle, image.Words, image.WordCount, write, seal);
+}
+
+// Under one ownership, or the images of two ports that are updated together would mix.
+VEK_STATUS WriteThroughFirmware(const IMAGE& image, std::span<uint16_t> buffer) {
+    if (VekAcquireFlashOwnership(image.Handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
+        return VEK_FLASH_WRITE_FAILED;
+    }
+    const VEK_STATUS status = WriteOwned(image, buffer);
+    if (OwnsFlash(image.Handle)) (void)VekReleaseFlashOwnership(image.Handle);
+    return status;
 }
 
 // ---- Writing through the base driver

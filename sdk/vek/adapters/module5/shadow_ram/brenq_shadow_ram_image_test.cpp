@@ -6,6 +6,7 @@
 #include <cstring>
 #include <random>
 
+#include "adapter.h"
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
 #include "module5/shadow_ram/brenq_protected_blocks.h"
@@ -186,6 +187,31 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesTheOldWordsAndARepeatKeepsTheAd
             bench.Close();
             ExpectOneValidBank(bench.Device);
         });
+    }
+}
+
+// Before one of this port's steps the other one writes an image of its own.
+TEST(BrenqShadowRamImage, TheImagesOfTwoPortsDoNotMix) {
+    static VEK_ADAPTER_HANDLE other;
+    static WORDS others_image;
+    static uint32_t until_turn;
+    for (uint32_t step = 1; until_turn == 0; ++step) {
+        BRENQ_OPEN_BENCH bench;
+        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
+        others_image = BrenqModelShadowRam(bench.Device);
+        const WORDS expected = NewRelease(others_image);
+        WORDS image = expected;
+        std::fill(others_image.begin() + kFilling, others_image.end(), 0x1234);
+        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            if (mode == VEK_FLASH_OWNERSHIP_WRITE && until_turn != 0 && --until_turn == 0) {
+                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 1, nullptr),
+                          VEK_SUCCESS);
+            }
+            return other->Table.AcquireFlashOwnership(handle, mode);
+        };
+        until_turn = step;
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8000, 1, nullptr), VEK_SUCCESS);
+        EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected)) << step;
     }
 }
 

@@ -105,11 +105,16 @@ void WriteCopper(MACHINE_MDIO_PHY* mdio, uint32_t place, uint16_t value) {
     MachinePhyFlashStore(&copper.Flash, mdio, place, value);
 }
 
+uint32_t IdOf(PHY_KIND kind) {
+    if (kind == PHY_KIND::QLX) return BRENQ_MODEL_QLX_PHY_ID;
+    return kind == PHY_KIND::COPPER ? BRENQ_MODEL_COPPER_PHY_ID : BRENQ_MODEL_CLAUSE_22_PHY_ID;
+}
+
 void PowerOn(PHY& phy, bool by_pin) {
     phy.Mdio.Registers.clear();
     if (phy.Kind == PHY_KIND::NONE) return;
     const bool qlx = phy.Kind == PHY_KIND::QLX;
-    const uint32_t id = qlx ? BRENQ_MODEL_QLX_PHY_ID : BRENQ_MODEL_COPPER_PHY_ID;
+    const uint32_t id = IdOf(phy.Kind);
     phy.Mdio.Registers[ID_HIGH] = id >> 16;
     phy.Mdio.Registers[ID_LOW] = static_cast<uint16_t>(id);
     if (qlx) return ResetQlx(phy, by_pin);

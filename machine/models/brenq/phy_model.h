@@ -20,6 +20,7 @@
 
 constexpr uint32_t BRENQ_MODEL_FIRST_PHY_ADDRESS = 12;  // of port 0; the others follow
 constexpr uint32_t BRENQ_MODEL_COPPER_PHY_ID = 0x0151'5930;
+constexpr uint32_t BRENQ_MODEL_CLAUSE_22_PHY_ID = 0x0141'0DD0;
 constexpr uint32_t BRENQ_MODEL_QLX_PHY_ID = 0x002B'0100;
 
 // A register of the PHY on the function's port. Changing it sets nothing off.

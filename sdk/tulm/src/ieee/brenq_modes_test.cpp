@@ -106,8 +106,6 @@ TEST(IeeeBrenq, CopperPhys) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ENGINE_BENCH bench(std::string("brenq device=") + c.device);
-        // The model keeps the registers of clause 22 in device 1.
-        if (c.device == std::string("0x37D1")) BrenqModelPhyRegister(bench.Device, 1, 2) = 0x0141;
         uint16_t& reg = BrenqModelPhyRegister(bench.Device, c.page, c.reg);
         reg = 0xFFFF;
         TULM_IEEE_TEST_RECORD record{};

@@ -459,10 +459,13 @@ void FillSideband(TABLE* table) {
     table->WriteSbMvrxRegister = _VekBrenqWriteSbMvrxRegister;
 }
 
-void FillAquantiaPhy(TABLE* table) {
+void FillCopperPhy(TABLE* table) {
     table->ResetPhy = _VekBrenqResetPhy;
     table->BlinkAdapterLeds = _VekBrenqBlinkPhyLeds;
     table->BlinkPortLeds = _VekBrenqBlinkPhyLeds;
+}
+
+void FillPhyFlash(TABLE* table) {
     table->AcquirePhyFlashOwnership = _VekBrenqAqantiaAcquirePhyFlashOwnership;
     table->ReleasePhyFlashOwnership = _VekBrenqAqantiaReleasePhyFlashOwnership;
     table->DetectPhyFlash = _VekBrenqDetectPhyFlash;
@@ -482,7 +485,7 @@ void FillCortinaPhy(TABLE* table) {
     table->ReadPhyRegister16 = _VekCortinaReadI2CPhyRegister16;
     table->WritePhyRegister16 = _VekCortinaWriteI2CPhyRegister16;
     table->GetExternalPhyFirmwareVersion = _VekCortinaGetPhyFirmwareVersion;
-    table->DetectPhyEeprom = _VekCortinaDetectI2CPhyEeprom;
+    table->DetectPhyEeprom = _VekBrenqDetectI2CPhyEeprom;
     table->ReadPhyEeprom8 = _VekCortinaReadPhyEeprom8;
     table->ReadPhyEepromImage = _VekCortinaReadPhyEepromImage;
     table->WritePhyEeprom8 = _VekCortinaWritePhyEeprom8;
@@ -508,10 +511,14 @@ void FillExternalPhy(VEK_ADAPTER_HANDLE handle, TABLE* table) {
     switch (handle->Ids.DeviceId) {
         case VEK_DEVICE_R862_T1:
         case VEK_DEVICE_R862_T2:
-        case VEK_DEVICE_R863_T1:
         case VEK_DEVICE_R863_T2:
             handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_FLASH;
-            FillAquantiaPhy(table);
+            FillCopperPhy(table);
+            FillPhyFlash(table);
+            break;
+        case VEK_DEVICE_R863_T1:  // of clause 22, which cannot address a flash interface
+            handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_FLASH;
+            FillCopperPhy(table);
             break;
         case VEK_DEVICE_R863_P6:
             handle->ExternalPhyKind = VEK_EXTERNAL_PHY_WITH_EEPROM;

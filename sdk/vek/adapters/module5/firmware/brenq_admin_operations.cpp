@@ -144,6 +144,12 @@ VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
     return VekPlayRegisterSteps(handle, kHandBack, BRENQ_TOOLS_QUEUE);
 }
 
+bool _VekBrenqHoldsAdminQ(VEK_ADAPTER_HANDLE handle) {
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    if (!brenq->Hw.aq.tools_queue || _VekBrenqUsesBaseDriver(handle)) return true;
+    return brenq->ToolsAdminQReferences > 0 && ToolsBaseIsOurRing(&brenq->Hw);
+}
+
 VEK_STATUS _VekBrenqInitializeAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t entries) {
     VekTraceEntry();
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);

@@ -19,6 +19,10 @@ VEK_STATUS _VekBrenqAcquireToolsAdminQ(VEK_ADAPTER_HANDLE handle);
 // nothing of ours to hand back, which callers need not test.
 VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle);
 
+// Whether a command would reach the firmware through rings of ours. Another agent may have taken
+// the tools queue while we had it, and would find its old commands started again.
+bool _VekBrenqHoldsAdminQ(VEK_ADAPTER_HANDLE handle);
+
 // Runs `work`, which returns a VEK_STATUS, with the tools queue held. When the queue cannot be
 // taken that is the result, and `work` does not run.
 template <typename Work>

@@ -32,6 +32,8 @@ constexpr uint32_t kMostReads = 8;
 
 constexpr uint32_t kProgrammerReadyPolls = 100;
 constexpr uint32_t kProgrammerReadyPauseUs = 5;
+constexpr uint32_t kProgrammerDonePolls = 200;
+constexpr uint32_t kProgrammerDonePauseUs = 20;
 
 constexpr REGISTER_STEP kWaitForGrant =
     WaitFor(BRENQ_FLASH_CONTROL, BRENQ_FLASH_CONTROL_GRANT, 1, 90, 10);
@@ -256,16 +258,6 @@ bool IsBusy(VEK_ADAPTER_HANDLE handle) {
     return (ReadRegister(handle, BRENQ_FLASH_CONTROL) & kBusy) == kBusy;
 }
 
-// ---- Ownership
-
-// Ownership with direct register access may have come without the tools queue, which is then
-// another agent's.
-bool HoldsAdminQ(VEK_ADAPTER_HANDLE handle) {
-    const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
-    return !brenq->Hw.aq.tools_queue || brenq->ToolsAdminQReferences > 0 ||
-           _VekBrenqUsesBaseDriver(handle);
-}
-
 }  // namespace
 
 void _VekBrenqStoreFlashAddress(VEK_ADAPTER_HANDLE handle) {
@@ -392,11 +384,16 @@ VEK_STATUS _VekBrenqProgramFlashByte(VEK_ADAPTER_HANDLE handle, uint32_t offset,
     const REGISTER_STEP steps[] = {
         Write(BRENQ_BYTE_PROGRAMMER_DATA, value),
         Write(BRENQ_BYTE_PROGRAMMER, PutBits(start, BRENQ_BYTE_PROGRAMMER_OFFSET, offset)),
-        Delay(20),  // for DONE to drop
-        WaitFor(BRENQ_BYTE_PROGRAMMER, BRENQ_BYTE_PROGRAMMER_DONE, 1, 3980, 20),
     };
-    return VekPlayRegisterSteps(handle, steps) == VEK_SUCCESS ? VEK_SUCCESS
-                                                              : VEK_FLASH_WRITE_FAILED;
+    if (VekPlayRegisterSteps(handle, steps) != VEK_SUCCESS) return VEK_FLASH_WRITE_FAILED;
+    // The first pause is for DONE to drop.
+    const bool done =
+        VekPoll(POLL_ORDER::PAUSE_THEN_READ, kProgrammerDonePolls, kProgrammerDonePauseUs, [&] {
+            const uint32_t state = ReadRegister(handle, BRENQ_BYTE_PROGRAMMER);
+            return state != BRENQ_REGISTER_UNREADABLE &&
+                   GetBits(state, BRENQ_BYTE_PROGRAMMER_DONE) != 0;
+        });
+    return done ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
 }
 
 VEK_STATUS _VekBrenqEmpWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
@@ -466,8 +463,9 @@ VEK_STATUS _VekBrenqAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t wri
 
 VEK_STATUS _VekBrenqReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
-    if (hw->nvm.blank || !HoldsAdminQ(handle)) return VEK_SUCCESS;
-    brenq_release_nvm(hw);
+    if (hw->nvm.blank) return VEK_SUCCESS;
+    // Ownership with direct register access may have come without the tools queue.
+    if (_VekBrenqHoldsAdminQ(handle)) brenq_release_nvm(hw);
     (void)_VekBrenqReleaseToolsAdminQ(handle);
     return VEK_SUCCESS;
 }

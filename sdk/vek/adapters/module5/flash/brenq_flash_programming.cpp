@@ -1,11 +1,12 @@
 #include "module5/flash/brenq_flash_programming.h"
 
+#include <algorithm>
 #include <cstring>
 
-#include "module5/flash/brenq_blank_flash.h"
 #include "module5/flash/brenq_flash.h"
 #include "module5/flash/brenq_flash_modules.h"
 #include "module5/flash/brenq_integrated_flash.h"
+#include "module5/hardware/brenq_nvm.h"
 #include "module5/shadow_ram/brenq_mac_preservation.h"
 #include "storage/image_helpers.h"
 #include "vek/os.h"
@@ -46,6 +47,19 @@ VEK_STATUS DecideOnKeeping(VEK_ADAPTER_HANDLE handle, uint32_t options, bool* ke
     return VEK_SUCCESS;
 }
 
+void UpdateChecksum(uint16_t* words, uint32_t word_count) {
+    uint16_t sum = 0;
+    for (uint32_t word = 0; word < word_count; ++word) {
+        if (brenq_nvm_word_is_summed(word, words[BRENQ_NVM_WORD_FIRST_UNSUMMED_POINTER],
+                                     words[BRENQ_NVM_WORD_SECOND_UNSUMMED_POINTER])) {
+            sum += words[word];
+        }
+    }
+    words[BRENQ_NVM_WORD_CHECKSUM] = BRENQ_NVM_CHECKSUM_TOTAL - sum;
+}
+
+// With the addresses the image gets its checksum, so that it is complete before the flash is
+// erased, and a repeat after a failure finds both in it.
 VEK_STATUS KeepMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                             const char* message_without_shadow_ram) {
     uint8_t* shadow_ram = nullptr;
@@ -54,10 +68,17 @@ VEK_STATUS KeepMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t 
                                                          length, &shadow_ram, &size);
     if (status != VEK_SUCCESS)
         return VekTraceFailure(status, VEK_TRACE_FLASH, "%s", message_without_shadow_ram);
+    if (_VekBrenqIsValidBank(ImageWord(image, 0)) &&
+        _VekBrenqIsValidBank(ImageWord(image + BRENQ_NVM_BANK_SIZE, 0))) {
+        return VekTraceFailure(VEK_FLASH_INDEX_BAD, VEK_TRACE_FLASH,
+                               "ERROR: Failed to update checksum\n");
+    }
     status = WithCopyOfWords(shadow_ram, size, [&](uint16_t* words, uint32_t word_count) {
         const VEK_STATUS patched = _VekBrenqWriteMacAddressToImage(handle, words, word_count);
-        if (patched == VEK_SUCCESS) std::memcpy(shadow_ram, words, size);
-        return patched;
+        if (patched != VEK_SUCCESS) return patched;
+        UpdateChecksum(words, word_count);
+        std::memcpy(shadow_ram, words, size);
+        return VEK_SUCCESS;
     });
     return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Can not update image to write");
 }
@@ -67,23 +88,47 @@ VEK_STATUS Erase(VEK_ADAPTER_HANDLE handle, uint32_t tries) {
                            VEK_TRACE_FLASH, "ERROR: Flash erase failed\n");
 }
 
-VEK_STATUS UpdateChecksum(VEK_ADAPTER_HANDLE handle) {
-    return VekTraceFailure(_VekBrenqBlankFlashUpdateChecksum(handle), VEK_TRACE_FLASH,
-                           "ERROR: Failed to update checksum\n");
+// ---- The order of programming
+
+// What makes a flash count as holding data comes last, beginning with the marks of the banks:
+// before them an unfinished flash is blank to a repeat, and behind them it has all addresses.
+constexpr struct {
+    uint32_t Start;
+    uint32_t End;
+} kProgrammingOrder[] = {
+    {12, BRENQ_NVM_BANK_SIZE},
+    {BRENQ_NVM_BANK_SIZE + 4, UINT32_MAX},
+    {BRENQ_NVM_BANK_SIZE, BRENQ_NVM_BANK_SIZE + 4},
+    {0, 12},
+};
+
+// Calls `program(offset)` for every `step` bytes.
+template <typename Program>
+VEK_STATUS ProgramInOrder(uint32_t length, uint32_t step, VEK_FLASH_PROGRESS_CALLBACK progress,
+                          Program program) {
+    ReportProgress(progress, 0, length);
+    for (const auto& [start, end] : kProgrammingOrder) {
+        for (uint32_t offset = start; offset < std::min(end, length); offset += step) {
+            if (offset != 0 && offset % kProgressStep == 0) {
+                ReportProgress(progress, offset, length);
+            }
+            const VEK_STATUS status = program(offset);
+            if (status != VEK_SUCCESS) return status;
+        }
+    }
+    return VEK_SUCCESS;
 }
 
 // ---- The embedded processor
 
 VEK_STATUS ProgramBytes(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
                         VEK_FLASH_PROGRESS_CALLBACK progress) {
-    for (uint32_t offset = 0; offset < length; ++offset) {
-        if (offset % kProgressStep == 0) ReportProgress(progress, offset, length);
-        if (image[offset] == ERASED_FLASH_BYTE) continue;
-        if (_VekBrenqProgramFlashByte(handle, offset, image[offset]) != VEK_SUCCESS) {
-            return VEK_FLASH_WRITE_FAILED;
-        }
-    }
-    return VEK_SUCCESS;
+    return ProgramInOrder(length, 1, progress, [&](uint32_t offset) {
+        if (image[offset] == ERASED_FLASH_BYTE) return VEK_SUCCESS;
+        return _VekBrenqProgramFlashByte(handle, offset, image[offset]) == VEK_SUCCESS
+                   ? VEK_SUCCESS
+                   : VEK_FLASH_WRITE_FAILED;
+    });
 }
 
 VEK_STATUS EraseAndProgramBytes(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t length,
@@ -109,20 +154,19 @@ VEK_STATUS EraseAndProgramDwords(VEK_ADAPTER_HANDLE handle, const uint8_t* image
         if (erased != VEK_SUCCESS) return erased;
     }
     VekDebugPrint(VEK_TRACE_FLASH, "Flash write started.\n");
-    for (uint32_t offset = 0; offset < length; offset += sizeof(uint32_t)) {
-        if (offset % kProgressStep == 0) ReportProgress(progress, offset, length);
+    const auto program = [&](uint32_t offset) {
         uint32_t dword = kErasedDword;
         std::memcpy(&dword, image + offset, LengthBelow(offset, sizeof dword, length));
-        if (dword == kErasedDword) continue;
+        if (dword == kErasedDword) return VEK_SUCCESS;
         const VEK_STATUS status = TryUpTo(
             kDwordTries, [&] { return _VekWqkWriteFlash(handle, offset, &dword, sizeof dword); });
-        if (status == VEK_SUCCESS) continue;
         return VekTraceFailure(status, VEK_TRACE_FLASH,
                                "ERROR: Flash write failed on offset 0x%X (Status: 0x%X).\n", offset,
                                status);
-    }
-    VekDebugPrint(VEK_TRACE_FLASH, "Flash write done.\n");
-    return VEK_SUCCESS;
+    };
+    const VEK_STATUS status = ProgramInOrder(length, sizeof(uint32_t), progress, program);
+    if (status == VEK_SUCCESS) VekDebugPrint(VEK_TRACE_FLASH, "Flash write done.\n");
+    return status;
 }
 
 }  // namespace
@@ -143,8 +187,7 @@ VEK_STATUS _VekBrenqWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
             KeepMacAddresses(handle, image, length, "ERROR: Problem geting SR module pointer\n");
     }
     if (status != VEK_SUCCESS) return status;
-    status = EraseAndProgramBytes(handle, image, length, options, progress);
-    return status == VEK_SUCCESS && keeps ? UpdateChecksum(handle) : status;
+    return EraseAndProgramBytes(handle, image, length, options, progress);
 }
 
 VEK_STATUS _VekWqkWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
@@ -169,10 +212,8 @@ VEK_STATUS _VekWqkWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, u
     if (status != VEK_SUCCESS) return status;
 
     const auto write = [&] {
-        VEK_STATUS written = EraseAndProgramDwords(handle, image, length, options, progress);
-        if (written != VEK_SUCCESS) return written;
-        if (keeps) written = UpdateChecksum(handle);
-        ReportProgress(progress, 1, 1);
+        const VEK_STATUS written = EraseAndProgramDwords(handle, image, length, options, progress);
+        if (written == VEK_SUCCESS) ReportProgress(progress, 1, 1);
         return written;
     };
     return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, write,

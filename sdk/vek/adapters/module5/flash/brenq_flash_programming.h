@@ -1,10 +1,11 @@
 // Erasing the whole flash and programming an image into it, past the firmware: for a blank NVM and
 // for direct register access. The content is not checked and not read back; only an image that is
 // empty or longer than the flash is refused, before the erase. A failure after that leaves the
-// flash unusable.
+// flash unusable until the write is repeated with the same buffer.
 //
-// Over a flash that held data the adapter's MAC addresses are patched into `image` and the checksum
-// is updated, unless the options have VEK_FLASH_OVERWRITE_MAC. VEK_FLASH_SKIP_ERASE is heeded too.
+// Over a flash that holds data the adapter's MAC addresses and the checksum that goes with them are
+// first put into `image`, unless the options have VEK_FLASH_OVERWRITE_MAC. An image with two valid
+// banks is then VEK_FLASH_INDEX_BAD. VEK_FLASH_SKIP_ERASE is heeded too.
 #pragma once
 #include <cstdint>
 

@@ -58,6 +58,45 @@ TEST(BrenqFlashProgramming, KeepsTheAddressesOfAShadowRamBehindAnErasedBank) {
     }
 }
 
+uint32_t failing_request_near_the_end = 0;
+
+void FailNearTheEnd(uint64_t percent, uint64_t) {
+    if (percent == 99) MachineFail(MACHINE_REQUEST, failing_request_near_the_end);
+}
+
+// A failed write has put the addresses into the caller's image, and may have erased them.
+TEST(BrenqFlashProgramming, ARepeatMakesGoodWhatFailedAnywhere) {
+    for (const std::string& settings : kWaysPastTheFirmware) {
+        SCOPED_TRACE(settings);
+        BRENQ_IMAGE_BENCH bench(settings, kBrenqToolsFlags, kDriverMode);
+        uint16_t checksum = WordOf(bench.Flash, 0x3F);
+        for (uint32_t word = 0x1000; word < 0x8000; ++word) {  // there is less to write then
+            checksum += WordOf(bench.Flash, word) + 1;
+            SetWordOf(bench.Flash, word, 0xFFFF);
+        }
+        SetWordOf(bench.Flash, 0x3F, checksum);
+        const FLASH_BYTES old(bench.Flash.begin(), bench.Flash.begin() + 0x2'0000);
+        const auto write_until_done = [&](FAILING_STEP& step) {
+            std::ranges::copy(old, bench.Flash.begin());
+            bench.Image = old;
+            SetWordOf(bench.Image, kAddressWord, WordOf(old, kAddressWord) ^ 0x100);
+            step.Arm();
+            (void)VekWriteFlashImage(bench.Handle, bench.Image.data(), bench.Length(),
+                                     FailNearTheEnd);
+            if (!step.Disarm()) return;
+            MachineDelay(3'000'000);  // an erase may still be going on
+            EXPECT_EQ(Write(bench), VEK_SUCCESS);
+            EXPECT_TRUE(bench.FlashEquals(old));
+        };
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 4999, .StrideFrom = 3}, write_until_done);
+        const auto fail_near_the_end = [](uint32_t n) {
+            failing_request_near_the_end = n;
+            return MachineFailed();
+        };
+        FailEachStep({.Last = 100, .Switch = fail_near_the_end}, write_until_done);
+    }
+}
+
 TEST(BrenqFlashProgramming, WritesAnyBytesAsTheyAreWhenThereIsNothingToKeep) {
     struct {
         const char* what;

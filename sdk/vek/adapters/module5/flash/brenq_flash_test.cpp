@@ -166,6 +166,15 @@ TEST(BrenqFlash, AByteProgrammerThatHangsFailsTheWrite) {
     }
 }
 
+TEST(BrenqFlash, AnAdapterThatIsGoneHasWrittenNothing) {
+    BRENQ_OPEN_BENCH bench("direct=1");
+    bench.Handle->Table.WriteMacRegister32 = [](VEK_ADAPTER_HANDLE, uint32_t, uint32_t) {
+        ModelForceBits(MachineDevice("0:3:0.0"), 0xB6120, UINT32_MAX, UINT32_MAX);
+        return VEK_SUCCESS;
+    };
+    EXPECT_EQ(VekWriteFlash8(bench.Handle, kPlace, 0), VEK_FLASH_WRITE_FAILED);
+}
+
 TEST(BrenqFlash, IsErasedWholeOrSaysThatItWasNot) {
     BRENQ_OPEN_BENCH bench("blank=1");
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
@@ -213,7 +222,7 @@ TEST(BrenqFlash, ARegionIsWrittenByTheGenericServices) {
         SCOPED_TRACE(testing::Message() << c.settings << ", caller locks: " << c.caller_locks);
         BRENQ_OPEN_BENCH bench(c.settings);
         const uint32_t length = 0x1004;  // with a pause for the firmware
-        std::ranges::fill(BrenqModelFlash(bench.Device).subspan(kStart, length), 0);
+        std::ranges::fill(BrenqModelFlash(bench.Device).subspan(kStart, 0x2000), 0);
         BYTES data(0x1000, 0xFF);
         data.insert(data.end(), {1, 2, 3, 4});
         if (c.caller_locks) {
@@ -225,6 +234,7 @@ TEST(BrenqFlash, ARegionIsWrittenByTheGenericServices) {
                                         VEK_FLASH_OVERWRITE_MAC, nullptr),
                   VEK_SUCCESS);
         EXPECT_EQ(BytesAt(bench.Device, kStart, length), data);
+        EXPECT_EQ(BytesAt(bench.Device, kStart + length, 0xFFC), BYTES(0xFFC, 0));
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), lock);
         EXPECT_EQ(OwnsFlash(bench.Handle), c.caller_locks);
         EXPECT_EQ(IsBrenqToolsQueueFree(bench.Device), !c.caller_locks);
@@ -249,6 +259,15 @@ TEST(BrenqFlashOwnership, ARefusedLockCountsOnlyWhereTheFirmwareIsInCharge) {
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
         EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
     }
+}
+
+TEST(BrenqFlashOwnership, IsGivenBackWithoutAWordToAQueueThatIsAnothersByNow) {
+    BRENQ_OPEN_BENCH bench;
+    ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, VEK_FLASH_OWNERSHIP_WRITE), VEK_SUCCESS);
+    BrenqModelOtherAgentHoldsToolsQueue(bench.Device, true);
+    MachineClearLog();
+    EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
 }
 
 }  // namespace

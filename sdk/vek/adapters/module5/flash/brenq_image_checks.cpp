@@ -343,7 +343,12 @@ VEK_STATUS _VekBrenqPreUpdateEmpImage(VEK_ADAPTER_HANDLE handle, uint8_t* image,
     VekDebugPrint(VEK_TRACE_FLASH,
                   "Upgrading from NVM Image without Adaptive NVM support to one with this support "
                   "enabled.\n");
-    status = VekUpdateFlashModule(handle, VEK_FLASH_MODULE_FIRMWARE, area.Data, area.Size);
+    uint32_t room = 0;  // the area may be larger than what it is copied to
+    status = VekGetFlashModuleSize(handle, VEK_FLASH_MODULE_FIRMWARE, &room);
+    if (status == VEK_SUCCESS) {
+        status = VekUpdateFlashModule(handle, VEK_FLASH_MODULE_FIRMWARE, area.Data,
+                                      std::min(area.Size, room));
+    }
     return VekTraceFailure(status, VEK_TRACE_FLASH,
                            "ERROR 0x%X: Cannot pre-update (DCR185) EMP Image.\n", status);
 }

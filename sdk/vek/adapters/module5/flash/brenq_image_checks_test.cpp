@@ -165,6 +165,8 @@ TEST(BrenqTransitionFirmware, IsInstalledOnlyOverTheFirmwareThatItIsMeantFor) {
     for (const uint32_t spoilt : {0x284, 0x3C, 0x3CB, 0x1000}) {
         SCOPED_TRACE(spoilt);
         BRENQ_IMAGE_BENCH bench;
+        const uint16_t pages = BrenqModelWord(bench.Device, 0x41);
+        BrenqModelSetWord(bench.Device, 0x41, pages + 1);  // more room than a firmware needs
         const FLASH_BYTES running = ModuleOf(bench.Flash, 0x0B, kLarge);
         FLASH_BYTES transition = running;
         std::memcpy(&transition[0x284], "\x4B\x15", 2);

@@ -35,10 +35,12 @@ constexpr uint32_t kPollPauseMs = 1000;
 struct OPERATION {
     VEK_ADAPTER_HANDLE Handle;
     const char* Name;
+    VEK_STATUS* Failure = nullptr;  // receives the access that failed
 };
 
 bool Succeeded(const OPERATION& operation, const char* callee, VEK_STATUS status) {
     if (status == VEK_SUCCESS) return true;
+    if (operation.Failure != nullptr) *operation.Failure = status;
     VekDebugPrint(VEK_TRACE_LOOPBACK, "%s: %s failed with error: 0x%x - %s\n", operation.Name,
                   callee, status, VekDescribeStatus(status));
     return false;
@@ -88,18 +90,18 @@ bool IsOnAndReady(const OPERATION& operation, PHY_REGISTER control, uint16_t loo
            PhyShows(operation, "2nd", HOST_STATE, kAllBits, HOST_STATE_READY);
 }
 
-bool BringLinkUp(VEK_ADAPTER_HANDLE handle, bool (*is_enabled)(VEK_ADAPTER_HANDLE),
+bool BringLinkUp(VEK_ADAPTER_HANDLE handle, bool (*is_enabled)(VEK_ADAPTER_HANDLE, VEK_STATUS*),
                  uint32_t polls) {
     (void)_VekBrenqWriteRegisterViaAdminQ(handle, _VekBrenqPortRegister(handle, BRENQ_MAC_SETUP),
                                           BRENQ_MAC_SETUP_FOR_PHY_LOOPBACK);
     return VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kPollPauseMs * 1000,
-                   [&] { return is_enabled(handle); });
+                   [&] { return is_enabled(handle, nullptr); });
 }
 
 }  // namespace
 
-bool _VekBrenqIsExternalLoopbackDwqlEnabled(VEK_ADAPTER_HANDLE handle) {
-    const OPERATION operation = {handle, __func__};
+bool _VekBrenqIsExternalLoopbackDwqlEnabled(VEK_ADAPTER_HANDLE handle, VEK_STATUS* failure) {
+    const OPERATION operation = {handle, __func__, failure};
     if (!IsOnAndReady(operation, LINE_CONTROL, LINE_CONTROL_EXTERNAL_LOOPBACK) ||
         !PhyShows(operation, "3rd", NEGOTIATION_STATE, NEGOTIATION_COMPLETE_WITH_LINK,
                   NEGOTIATION_COMPLETE_WITH_LINK)) {
@@ -120,8 +122,8 @@ bool _VekBrenqDisableExternalLoopbackDwql(VEK_ADAPTER_HANDLE handle) {
     return HandBackToFirmware(operation, SwitchExternalLoopback(operation, false));
 }
 
-bool _VekBrenqIsPhyLoopbackDwqlEnabled(VEK_ADAPTER_HANDLE handle) {
-    const OPERATION operation = {handle, __func__};
+bool _VekBrenqIsPhyLoopbackDwqlEnabled(VEK_ADAPTER_HANDLE handle, VEK_STATUS* failure) {
+    const OPERATION operation = {handle, __func__, failure};
     if (!IsOnAndReady(operation, HOST_CONTROL, HOST_CONTROL_LOOPBACK)) return false;
     uint32_t link = 0;
     const VEK_STATUS status = _VekBrenqReadRegisterViaAdminQ(

@@ -234,6 +234,7 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     _VekBrenqCheckLinkStatusEvent(handle);
     VEK_LINK_STATE before{};
     const bool state_known = VekGetLinkState(handle, &before) == VEK_SUCCESS;
+    const uint32_t old_loopback = handle->LinkSettings.LoopbackMode;
     if (new_settings != nullptr) {
         handle->LinkSettings = *new_settings;
         TraceSettings(VEK_TRACE_LINK, "VekBrenqResetLink - New specified settings:\n",
@@ -257,6 +258,8 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
         !state_known || (before.LoopbackMode == VEK_LOOPBACK_NONE && _VekBrenqHasQlxPhy(handle));
     if (loopback == VEK_LOOPBACK_NONE && !may_be_looped) return status;
     if (_VekBrenqSetLoopbackMode(handle, loopback)) return status;
+    // A mode that the adapter refuses would fail every later reset that brings no settings.
+    if (loopback != VEK_LOOPBACK_NONE) handle->LinkSettings.LoopbackMode = old_loopback;
     VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to set Loopback mode = 0x%X\n", loopback);
     return VEK_ADMINQ_COMMAND_FAILED;
 }

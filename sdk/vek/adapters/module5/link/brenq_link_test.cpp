@@ -257,6 +257,8 @@ TEST(BrenqLink, AResetEntersKeepsAndLeavesALoopback) {
             EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, &state),
                       refused_by_fpga ? VEK_ADAPTER_RESET_FAILED : step.status);
             EXPECT_EQ(state.LoopbackMode, step.mode) << settings << step.asked;
+            if (step.status == VEK_SUCCESS) continue;
+            EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
         }
     }
 }

@@ -197,12 +197,13 @@ VEK_STATUS FindQlxMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
 VEK_STATUS FindPhyMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     if (_VekBrenqHasQlxPhy(handle)) return FindQlxMode(handle, mode);
     if (!HasDwqlPhy(handle)) return VEK_SUCCESS;
-    if (_VekBrenqIsExternalLoopbackDwqlEnabled(handle)) {
+    VEK_STATUS status = VEK_SUCCESS;
+    if (_VekBrenqIsExternalLoopbackDwqlEnabled(handle, &status)) {
         *mode = VEK_LOOPBACK_EXTERNAL;
-    } else if (_VekBrenqIsPhyLoopbackDwqlEnabled(handle)) {
+    } else if (status == VEK_SUCCESS && _VekBrenqIsPhyLoopbackDwqlEnabled(handle, &status)) {
         *mode = VEK_LOOPBACK_PHY;
     }
-    return VEK_SUCCESS;
+    return status;
 }
 
 VEK_STATUS FindControllerMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {

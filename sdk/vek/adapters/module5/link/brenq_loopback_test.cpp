@@ -252,6 +252,21 @@ TEST(BrenqLoopback, ARequestAfterAQlxLoopbackWasLeftHalfWayReachesEveryLane) {
     }
 }
 
+TEST(BrenqLoopback, NoFailedPhyCommandPassesForADwqlLoopbackThatHasEnded) {
+    for (const uint32_t mode : {2, 4}) {
+        BRENQ_PHY_BENCH bench(kCopperAdapter);
+        const auto stall = [&](uint32_t n) { return BrenqModelStallMdioFrame(bench.Device, n); };
+        FailEachStep({.Switch = stall}, [&](FAILING_STEP& step) {
+            ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, mode));
+            step.Arm();
+            const bool left = _VekBrenqSetLoopbackMode(bench.Handle, 0);
+            step.Disarm();
+            EXPECT_EQ(ModeOf(bench.Handle) == 0, left);
+            EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+        });
+    }
+}
+
 TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
     BRENQ_OPEN_BENCH bench("device=0x1589", kTrafficFlags);
     BrenqModelPlugCable(bench.Device, false);

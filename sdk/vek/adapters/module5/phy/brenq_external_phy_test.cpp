@@ -92,9 +92,15 @@ TEST(BrenqAquantia, AFailedAcquisitionLeavesNothingTaken) {
     });
 }
 
-TEST(BrenqAquantia, APhyOfClause22IsNotWrittenToAsIfItHadAFlash) {
+TEST(BrenqAquantia, APhyOfClause22HasNoFlashAndLeavesI2CAlone) {
     BRENQ_PHY_BENCH bench("device=0x37D1");
-    EXPECT_EQ(VekErasePhyFlash(bench.Handle), VEK_TIMEOUT);
+    uint8_t byte = 0;
+    EXPECT_EQ(MillisecondsOf([&] {
+                  EXPECT_EQ(VekErasePhyFlash(bench.Handle), VEK_NOT_IMPLEMENTED);
+                  EXPECT_EQ(VekReadPhyFlash8(bench.Handle, 0, &byte), VEK_NOT_IMPLEMENTED);
+              }),
+              0u);
+    EXPECT_EQ(VekReadI2CByte(bench.Handle, 0, 0xA0, &byte), VEK_SUCCESS);
     EXPECT_EQ(BrenqModelTakePhyWrites(bench.Device), PHY_WRITES{});
     EXPECT_TRUE(AllIsGivenBack(bench));
     EXPECT_EQ(VekResetPhy(bench.Handle), VEK_SUCCESS);
@@ -137,6 +143,18 @@ TEST(BrenqCortina, ThePhyAndItsEepromAreReachedOverI2C) {
     EXPECT_EQ(read[0], 0);
     EXPECT_EQ(BrenqModelI2cCollisions(bench.Device), 0u);
     EXPECT_TRUE(bench.FirmwareIsInCharge());
+}
+
+TEST(BrenqCortina, NoPhyIsLookedForWhileAnotherAgentHoldsTheNvm) {
+    BRENQ_PHY_BENCH bench("device=0x37D3");
+    BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);
+    uint8_t byte = 0;
+    EXPECT_LE(MillisecondsOf([&] {
+                  EXPECT_EQ(VekReadPhyEeprom8(bench.Handle, 0, &byte), VEK_ADMINQ_COMMAND_FAILED);
+              }),
+              20'000u);
+    BrenqModelOtherAgentHoldsNvm(bench.Device, 0);
+    EXPECT_EQ(VekReadPhyEeprom8(bench.Handle, 0, &byte), VEK_SUCCESS);
 }
 
 }  // namespace

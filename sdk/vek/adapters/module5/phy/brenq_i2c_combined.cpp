@@ -2,6 +2,7 @@
 
 #include "module5/phy/brenq_i2c.h"
 #include "module5/phy/brenq_i2c_pins.h"
+#include "phy/cortina.h"
 
 namespace {
 
@@ -155,4 +156,8 @@ VEK_STATUS _VekBrenqWriteI2CCombined(VEK_ADAPTER_HANDLE handle, uint16_t offset,
     return _VekBrenqWithPhyOwnership(handle, [&] {
         return _VekBrenqWriteI2CCombinedUnlocked(handle, offset, value, device_address);
     });
+}
+
+VEK_STATUS _VekBrenqDetectI2CPhyEeprom(VEK_ADAPTER_HANDLE handle) {
+    return _VekBrenqWithPhyOwnership(handle, [&] { return _VekCortinaDetectI2CPhyEeprom(handle); });
 }

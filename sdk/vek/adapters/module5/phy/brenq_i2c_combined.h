@@ -19,6 +19,10 @@ VEK_STATUS _VekBrenqReadI2CCombinedUnlocked(VEK_ADAPTER_HANDLE handle, uint16_t 
 VEK_STATUS _VekBrenqWriteI2CCombinedUnlocked(VEK_ADAPTER_HANDLE handle, uint16_t offset,
                                              uint16_t value, uint8_t device_address);
 
+// Looks for the PHY with an EEPROM under one ownership: its scan of the bus would wait for another
+// owner at each address.
+VEK_STATUS _VekBrenqDetectI2CPhyEeprom(VEK_ADAPTER_HANDLE handle);
+
 // The sum with its carry added in again.
 constexpr uint8_t _VekBrenqI2CChecksumAdd(uint8_t a, uint8_t b) {
     return static_cast<uint8_t>(a + b + (a + b) / 256);

@@ -17,7 +17,7 @@ TEST(BrenqPhy, TheOpeningFindsThePhyOfEachDevice) {
     } const cases[] = {
         {"device=0x1586", 13, BRENQ_MODEL_COPPER_PHY_ID, 0},
         {"device=0x1589", 13, BRENQ_MODEL_COPPER_PHY_ID, 0},
-        {"device=0x37D1", 13, BRENQ_MODEL_COPPER_PHY_ID, 0},
+        {"device=0x37D1", 13, BRENQ_MODEL_CLAUSE_22_PHY_ID, 0},
         {"device=0x37D2", 13, BRENQ_MODEL_COPPER_PHY_ID, 0},
         {"device=0x158B", 13, BRENQ_MODEL_QLX_PHY_ID, 3},
         {"device=0x1580", 0, 0, 3},

@@ -132,11 +132,13 @@ VEK_STATUS ContextStatus(brenq_status cleared, brenq_status set) {
                                                             : VEK_CONFIGURATION_FAILED;
 }
 
-// Contexts go with every stop, and a start programs no receive queue but the first.
-bool HasLostReceiveContext(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    brenq_hmc_obj_rxq context{};
-    return brenq_get_lan_rx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue),
-                                          &context) == BRENQ_SUCCESS &&
+// Contexts go with every stop and every ring that is freed, and a start programs no receive queue
+// but the first.
+template <typename Context>
+bool HasLostContext(VEK_ADAPTER_HANDLE handle, uint32_t queue,
+                    brenq_status (*read)(brenq_hw* hw, uint16_t queue, Context* context)) {
+    Context context{};
+    return read(_VekBrenqHw(handle), static_cast<uint16_t>(queue), &context) == BRENQ_SUCCESS &&
            context.ring_base == 0;
 }
 
@@ -281,7 +283,7 @@ VEK_STATUS _VekBrenqSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue)
     brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     VekStoreShared(_VekBrenqInterface(handle)->CurrentTxQueue, queue);
-    if (ring->ring == nullptr) {
+    if (ring->ring == nullptr || HasLostContext(handle, queue, brenq_get_lan_tx_queue_context)) {
         const VEK_STATUS status =
             _VekBrenqAllocateTransmitResourcesPerQueue(handle, BRENQ_DEFAULT_AMOUNT, 0, queue);
         if (status != VEK_SUCCESS) return status;
@@ -294,7 +296,7 @@ VEK_STATUS _VekBrenqSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue)
     const brenq_queue_ring* ring = _VekBrenqRxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     VekStoreShared(_VekBrenqInterface(handle)->CurrentRxQueue, queue);
-    if (ring->ring == nullptr || HasLostReceiveContext(handle, queue)) {
+    if (ring->ring == nullptr || HasLostContext(handle, queue, brenq_get_lan_rx_queue_context)) {
         const VEK_STATUS status =
             _VekBrenqAllocateReceiveResourcesPerQueue(handle, BRENQ_DEFAULT_AMOUNT, 0, queue);
         if (status != VEK_SUCCESS) return status;

@@ -186,4 +186,25 @@ TEST(BrenqQueues, QueuesChosenBeforeAStartWorkAfterIt) {
     EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
 }
 
+TEST(BrenqQueues, ARingThatWasFreedAndAllocatedAgainWorksOnceItsQueueIsChosen) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const VEK_ADAPTER_HANDLE handle = bench.Handle;
+    for (const uint32_t queue : {0, 3}) {
+        SCOPED_TRACE(queue);
+        ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
+        ASSERT_EQ(VekFreeTransmitResources(handle), VEK_SUCCESS);
+        ASSERT_EQ(VekFreeReceiveResources(handle), VEK_SUCCESS);
+        ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(handle, 0), VEK_SUCCESS);
+        for (const uint32_t size : {64, 65}) {
+            const TEST_FRAME frame = TestFrame(size);
+            EXPECT_EQ(SendTestFrame(handle, frame, queue), VEK_SUCCESS);
+            ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);  // which empties nothing
+            EXPECT_EQ(ReceiveTestFrame(handle), frame);
+        }
+    }
+}
+
 }  // namespace

@@ -167,8 +167,8 @@ VEK_STATUS _VekLorvexResetTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_r
     _VekLorvexWithTxRings(handle, [&] {
         lorvex_transmit_state& state = ring->transmit;
         VekKernelMemset(ring->ring, 0, state.count * sizeof(LORVEX_DESCRIPTOR));
-        state.next_to_use = state.loaded = 0;
-        state.unsent = false;
+        state.next_to_use = state.unsent = 0;
+        state.repeats = false;
         state.free_count = state.count;
         for (uint32_t i = 0; i < state.count; ++i) {
             _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);

@@ -64,8 +64,8 @@ bool BuildTransmitRing(VEK_ADAPTER_HANDLE handle, uint32_t count, lorvex_queue_r
                   count);
     lorvex_transmit_state& state = ring->transmit;
     if (!AllocateRing(handle, "TX", count, ring, &state.count)) return false;
-    state.next_to_use = state.loaded = 0;
-    state.unsent = false;
+    state.next_to_use = state.unsent = 0;
+    state.repeats = false;
     state.buffer_indexes = VekAllocate<uint32_t>(state.count);
     if (state.buffer_indexes == nullptr) return false;
     std::fill_n(state.buffer_indexes, state.count, VEK_NO_TRANSMIT_BUFFER);

@@ -81,9 +81,14 @@ uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& rin
     return (tail < head ? 0 : count) + head - tail;
 }
 
-// A ring that was loaded whole stays so: what is posted in it takes the place of a loaded packet.
-void TakeLoaded(lorvex_transmit_state& state, uint32_t count) {
-    if (state.loaded < state.count) state.loaded -= std::min(state.loaded, count);
+// What a burst can send, from the tail on. A ring that was loaded whole stays so: what is posted in
+// it takes the place of a loaded packet.
+uint32_t LoadedPackets(const lorvex_transmit_state& state) {
+    return state.repeats ? state.count : state.unsent;
+}
+
+void TakeUnsent(lorvex_transmit_state& state, uint32_t count) {
+    state.unsent -= std::min(state.unsent, count);
 }
 
 void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
@@ -104,11 +109,13 @@ uint64_t BusAddress(VEK_ADAPTER_HANDLE handle, uint32_t buffer) {
 
 // ---- Counting what is free
 
+// The descriptors from the tail on that are `kept` keep their buffers, though they count as free.
+
 // Backwards from the head, as far as the last count came.
 void ReleaseFinished(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                     uint32_t head, uint32_t available, LORVEX_FORM form) {
+                     uint32_t head, uint32_t available, uint32_t kept, LORVEX_FORM form) {
     uint32_t index = head;
-    for (uint32_t walked = 0; walked < available; ++walked) {
+    for (uint32_t left = available; left >= std::max(kept, 1u); --left) {
         index = _VekLorvexPreviousIndex(index, ring.transmit.count);
         uint32_t& buffer = ring.transmit.buffer_indexes[index];
         if (buffer == VEK_NO_TRANSMIT_BUFFER &&
@@ -119,7 +126,7 @@ void ReleaseFinished(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
 }
 
 uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                     LORVEX_FORM form) {
+                     uint32_t kept, LORVEX_FORM form) {
     if (UsesHeadWriteback(handle)) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
@@ -143,13 +150,13 @@ uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
     VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                   "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
                   tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, available);
-    ReleaseFinished(handle, ring, queue, head, available, form);
+    ReleaseFinished(handle, ring, queue, head, available, kept, form);
     return available;
 }
 
 // A context descriptor is never written back, so it counts as free also while it waits.
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,
-                            uint32_t queue, LORVEX_FORM form) {
+                            uint32_t queue, uint32_t kept, LORVEX_FORM form) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
     const lorvex_transmit_state& state = ring.transmit;
     uint32_t available = 0;
@@ -159,7 +166,9 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& 
         const uint32_t* word = descriptor.Word;
         if ((word[0] | word[1] | word[2] | word[3]) == 0 || HasContextKind(descriptor)) continue;
         if (word[3] & LORVEX_TX_DONE) {
-            _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[index]);
+            if (available >= kept) {
+                _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[index]);
+            }
             continue;
         }
         VekDebugPrint(
@@ -173,18 +182,19 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& 
     return available != 0 ? available - 1 : 0;
 }
 
-uint32_t CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FORM form) {
-    const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
-    if (ring == nullptr || ring->ring == nullptr) return 0;
-    return (CountsByHead(handle) ? CountByHead : CountByDescriptors)(handle, *ring, queue, form);
+uint32_t CountFree(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
+                   uint32_t kept, LORVEX_FORM form) {
+    return (CountsByHead(handle) ? CountByHead : CountByDescriptors)(handle, ring, queue, kept,
+                                                                     form);
 }
 
-// A queue gets its buffers back only when it is counted, which may not happen again.
-void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FORM form) {
-    for (uint32_t other = 0; other < _VekLorvexInterface(handle)->TxQueueCount; ++other) {
-        const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, other);
-        if (other == queue || ring == nullptr || ring->transmit.unsent) continue;
-        (void)CountFree(handle, other, form);
+// A queue gets its buffers back only when it is counted, which may not happen again. Packets that
+// are sent again and again lose theirs here after the first time, so that other queues can send at
+// all.
+void ReclaimBuffers(VEK_ADAPTER_HANDLE handle, LORVEX_FORM form) {
+    for (uint32_t queue = 0; queue < _VekLorvexInterface(handle)->TxQueueCount; ++queue) {
+        const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
+        if (ring != nullptr) (void)CountFree(handle, *ring, queue, ring->transmit.unsent, form);
     }
 }
 
@@ -195,7 +205,7 @@ uint32_t CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packe
                     LORVEX_FORM form) {
     uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
     if (buffer == VEK_NO_TRANSMIT_BUFFER) {
-        _VekLorvexWithTxRings(handle, [&] { ReclaimFromOthers(handle, queue, form); });
+        _VekLorvexWithTxRings(handle, [&] { ReclaimBuffers(handle, form); });
         buffer = _VekGetFreeTransmitBuffer(handle, queue);
     }
     if (buffer == VEK_NO_TRANSMIT_BUFFER) return buffer;
@@ -312,9 +322,7 @@ VEK_STATUS LoadOrLimit(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* da
         return status;
     }
     uint32_t available = 0;
-    (void)(form == LORVEX_FORM::INVERTED
-               ? VekGetTransmitResourceCountOnQueue
-               : VekGetTransmitDescriptorCountOnQueue)(handle, queue, &available);
+    (void)VekGetTransmitDescriptorCountOnQueue(handle, queue, &available);
     *count = std::min(*count, available);
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     return VEK_SUCCESS;
@@ -456,7 +464,7 @@ VEK_STATUS _VekLorvexReadPacketBufferInfo(VEK_ADAPTER_HANDLE handle, const void*
     const uint64_t address = buffer.PhysicalAddress + offset;
     _VekLorvexWriteSlot(*ring, index, LoadedDescriptor(*ring, address, length),
                         _VekLorvexFormOf(handle));
-    ring->transmit.loaded = std::max(ring->transmit.loaded, index + 1);
+    ring->transmit.unsent = std::max(ring->transmit.unsent, index + 1);
     VekDebugPrint(
         VEK_TRACE_MEMORY,
         "Updating desc #%d Phyaddr  0x%016llX to Buffer #%d in offset #%d Phyadd 0x%016llX\n",
@@ -516,7 +524,7 @@ void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESC
         // The slot may hold a packet that was loaded and never sent.
         _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[state.next_to_use], buffer);
         _VekLorvexWriteSlot(*ring, state.next_to_use, descriptor);
-        TakeLoaded(state, 1);
+        TakeUnsent(state, 1);
         MoveTail(handle, ring, _VekLorvexNextIndex(state.next_to_use, state.count));
     });
 }
@@ -530,25 +538,21 @@ VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring*
         return (_VekLorvexReadSlot(*ring, last, form).Word[3] & LORVEX_TX_DONE) != 0;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;
-    if (CountsByHead(handle)) {
-        // Without this buffer, the next count would not see those behind it.
-        uint32_t available = 0;
-        return _VekLorvexCountFreeDescriptors(handle, queue, form, &available);
-    }
-    _VekLorvexWithTxRings(handle, [&] {
-        _VekLorvexReplaceBuffer(handle, queue, ring->transmit.buffer_indexes[last]);
-    });
-    return VEK_SUCCESS;
+    // For its buffers: this one's alone would hide those before it from a count by the head.
+    uint32_t available = 0;
+    return _VekLorvexCountFreeDescriptors(handle, queue, form, &available);
 }
 
 VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                           LORVEX_FORM form, uint32_t* count) {
     uint32_t available = 0;
     _VekLorvexWithTxRings(handle, [&] {
-        available = CountFree(handle, queue, form);
+        const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
+        if (ring == nullptr || ring->ring == nullptr) return;
+        available = CountFree(handle, *ring, queue, LoadedPackets(ring->transmit), form);
         // With so few a packet may be refused.
         if (_VekCountFreeTransmitBuffers(handle) <= kNeededAtEndOfPacket) {
-            ReclaimFromOthers(handle, queue, form);
+            ReclaimBuffers(handle, form);
         }
     });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d TX resources available\n", available);
@@ -585,8 +589,8 @@ VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
         _VekLorvexWithTxRings(handle, [&] {
             FillRing(handle, *ring, queue, batch, tail, *count, form);
             lorvex_transmit_state& state = ring->transmit;
-            state.loaded = whole ? state.count : std::max(state.loaded, *count);
-            state.unsent = true;
+            state.unsent = std::max(state.unsent, *count);
+            state.repeats |= whole;
         });
     }
     VekFreeMemory(batch.Buffers, file);
@@ -610,13 +614,11 @@ VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
         return VEK_HARDWARE_FAILURE;
     }
     // A tail that came to the head would send nothing, and lose what waits.
-    *count = std::min({*count, open - 1, ring->transmit.loaded});
+    *count = std::min({*count, open - 1, LoadedPackets(ring->transmit)});
     _VekLorvexWithTxRings(handle, [&] {
         lorvex_transmit_state& state = ring->transmit;
-        const uint32_t size = state.count;
-        TakeLoaded(state, *count);
-        if (*count != 0) state.unsent = state.loaded != 0 && state.loaded != size;
-        for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, size)) {
+        TakeUnsent(state, *count);
+        for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, state.count)) {
             LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);
             descriptor.Word[3] &= ~LORVEX_TX_DONE;
             _VekLorvexWriteSlot(*ring, index, descriptor, form);

@@ -31,7 +31,7 @@ VEK_STATUS _VekLorvexWaitForTransmitDone(VEK_ADAPTER_HANDLE handle, lorvex_queue
                                          uint32_t polls, uint32_t queue);
 
 // Also gives the buffers of finished descriptors back to the pool; those of all queues when it has
-// hardly any left.
+// hardly any left. Until then a ring that was loaded whole keeps its own.
 VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                        uint32_t* count);
 

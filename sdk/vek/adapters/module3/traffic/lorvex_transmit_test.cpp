@@ -174,8 +174,16 @@ TEST(LorvexTransmit, ABurstLeavesWaitingFramesAloneAndSendsOnlyWhatWasLoaded) {
             count = 0xFFFF'FFFF;
             ASSERT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
             EXPECT_EQ(count, 31u);
-            for (uint32_t n = 0; n < 29; ++n) ASSERT_FALSE(ReceiveTestFrame(handle).empty());
-            while (!ReceiveTestFrame(handle).empty()) {
+            uint32_t loaded = 0;
+            for (TEST_FRAME got; !(got = ReceiveTestFrame(handle)).empty();) {
+                loaded += got == packet;
+                ASSERT_TRUE(got == packet || got == TestFrame(60));
+            }
+            EXPECT_GE(loaded, 28u);
+            ASSERT_EQ(VekSetCurrentTxQueue(handle, 1), VEK_SUCCESS);
+            for (uint32_t n = 0; n < 130; ++n) {  // more than the pool has buffers
+                ASSERT_EQ(SendTestFrame(handle, TestFrame(80, n), 1), VEK_SUCCESS);
+                ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(80, n));
             }
         }
     }
@@ -183,12 +191,12 @@ TEST(LorvexTransmit, ABurstLeavesWaitingFramesAloneAndSendsOnlyWhatWasLoaded) {
 
 TEST(LorvexTransmit, LoadedPacketsRepeatInTurnAndTheirBuffersReturn) {
     struct {
-        uint32_t packets, wanted, loaded, sent, buffers;
+        uint32_t packets, wanted, loaded, sent, buffers, kept;
     } const cases[] = {
-        {3, 8, 8, 8, 3},
-        {10, 4, 4, 4, 4},
-        {2, 100, 31, 31, 2},
-        {5, 0xFFFF'FFFF, 32, 31, 5},
+        {3, 8, 8, 8, 3, 0},
+        {10, 4, 4, 4, 4, 0},
+        {2, 100, 31, 31, 2, 0},
+        {5, 0xFFFF'FFFF, 32, 31, 5, 5},  // for the next burst
     };
     for (const LORVEX_TRAFFIC& how : {LORVEX_TRAFFIC{.DescriptorType = 1}, {kLorvexV128, 0}}) {
         const LORVEX_LOOPBACK_BENCH bench(how);
@@ -209,7 +217,7 @@ TEST(LorvexTransmit, LoadedPacketsRepeatInTurnAndTheirBuffersReturn) {
                 ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(70, n % c.packets));
             EXPECT_TRUE(ReceiveTestFrame(handle).empty());
             EXPECT_EQ(FreeDescriptors(handle), 31u);
-            EXPECT_EQ(BuffersInUse(handle), 0u);
+            EXPECT_EQ(BuffersInUse(handle), c.kept);
         }
     }
 }

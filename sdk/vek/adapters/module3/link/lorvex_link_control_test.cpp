@@ -5,6 +5,7 @@
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 #include "vek/link.h"
@@ -108,6 +109,19 @@ TEST(LorvexLink, ABackplaneKeepsItsSpeedsBeforeTheFirstResetToo) {
             EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_10G);
         }
     }
+}
+
+TEST(LorvexLink, ALostReadingTakesNoSpeedFromABackplane) {
+    FailEachStep({MACHINE_READ}, [](FAILING_STEP& step) {
+        LORVEX_OPEN_BENCH bench(0x7088);
+        VEK_LINK_SETTINGS settings = {32, 0, 0, 3, VEK_SPEED_10G, VEK_LOOPBACK_MAC, 0, {}};
+        step.Arm();
+        (void)VekResetLink(bench.Handle, &settings, nullptr);
+        step.Disarm();
+        settings = {32, 1, VEK_SPEED_1G | VEK_SPEED_10G, 3, 0, 0, 0, {}};
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_10G);
+    });
 }
 
 TEST(LorvexLink, AModuleIsFoundThatComesAfterTheOpening) {

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "adapter.h"
+#include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/v129/lorvex_V129_link.h"
 #include "module3/lorvex_adapter.h"
 
@@ -70,8 +71,9 @@ struct CONTROLS {
 };
 
 CONTROLS ReadControls(VEK_ADAPTER_HANDLE handle) {
-    return {_VekReadMacRegister32Value(handle, LORVEX_AUTONEG_CONTROL),
-            _VekReadMacRegister32Value(handle, LORVEX_V129_AUTONEG_CONTROL2)};
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    return {lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL),
+            lorvex_read_confirmed_reg(hw, LORVEX_V129_AUTONEG_CONTROL2)};
 }
 
 CONTROLS WithMode(CONTROLS controls, const LINK_MODE& mode) {

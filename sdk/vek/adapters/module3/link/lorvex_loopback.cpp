@@ -3,6 +3,7 @@
 #include <span>
 
 #include "adapter.h"
+#include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/v129/lorvex_V129_link.h"
@@ -176,8 +177,8 @@ void RestartInMode(VEK_ADAPTER_HANDLE handle, uint32_t control, uint32_t mode) {
 }
 
 void LeaveUsualMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint32_t set) {
-    const uint32_t control = _VekReadMacRegister32Value(handle, LORVEX_AUTONEG_CONTROL);
     lorvex_hw* hw = _VekLorvexHw(handle);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     if (!hw->mac.saved_autoneg_control_valid) {
         lorvex_keep_autoneg_control(
             hw, control, handle->MacType == VEK_MAC_V129 ? lorvex_allow_link_V129(hw) : 0);
@@ -186,8 +187,11 @@ void LeaveUsualMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint32_t set) {
 }
 
 void ReturnToUsualMode(VEK_ADAPTER_HANDLE handle, uint32_t clear) {
-    RestartInMode(handle, _VekReadMacRegister32Value(handle, LORVEX_AUTONEG_CONTROL) & ~clear,
-                  GetBits(_VekLorvexHw(handle)->mac.saved_autoneg_control, LORVEX_V129_MODE));
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t usual =
+        hw->mac.saved_autoneg_control_valid ? hw->mac.saved_autoneg_control : control;
+    RestartInMode(handle, control & ~clear, GetBits(usual, LORVEX_V129_MODE));
 }
 
 // ---- Analog core

@@ -27,6 +27,12 @@ bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value) {
     return _VekReadConfirmedMacRegister32(hw->adapter, reg, value) == VEK_SUCCESS;
 }
 
+uint32_t lorvex_read_confirmed_reg(lorvex_hw* hw, uint32_t reg) {
+    uint32_t value = 0;
+    (void)lorvex_read_data(hw, reg, &value);
+    return value;
+}
+
 bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value) {
     uint32_t found = UINT32_MAX;
     if (!lorvex_read_data(hw, reg, &found) || found == UINT32_MAX) return false;

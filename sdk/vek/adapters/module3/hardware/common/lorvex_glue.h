@@ -25,6 +25,8 @@ bool lorvex_try_read_reg(lorvex_hw* hw, uint32_t reg, uint32_t* value);
 // For data, which may well be all ones.
 bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value);
 bool lorvex_try_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value);
+// For a register whose value is remembered: a lost access does not count.
+uint32_t lorvex_read_confirmed_reg(lorvex_hw* hw, uint32_t reg);
 // One read and one write each.
 void lorvex_set_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
 void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);

@@ -93,7 +93,7 @@ lorvex_status lorvex_check_mac_link_generic(lorvex_hw* hw, uint32_t* speed, bool
 
 lorvex_status lorvex_read_autoneg_control_generic(lorvex_hw* hw, bool* locked, uint32_t* value) {
     *locked = false;
-    *value = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    *value = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     return LORVEX_SUCCESS;
 }
 

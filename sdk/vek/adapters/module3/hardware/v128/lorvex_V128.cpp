@@ -88,7 +88,7 @@ void FinishReset(lorvex_hw* hw, lorvex_status* status,
     }
     lorvex_clear_reg_bits(hw, ERROR_CONTROL, ERROR_CONTROL_CLEARED_AFTER_RESET);
 
-    const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     if (!lorvex_keep_autoneg_control(hw, control, 0) && control != hw->mac.saved_autoneg_control) {
         lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, hw->mac.saved_autoneg_control);
     }

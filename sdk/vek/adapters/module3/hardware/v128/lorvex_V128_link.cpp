@@ -203,7 +203,7 @@ lorvex_status lorvex_get_link_capabilities_V128(lorvex_hw* hw, uint32_t* speeds,
 
 lorvex_status lorvex_setup_mac_link_V128(lorvex_hw* hw, uint32_t speeds, bool wait) {
     VekTraceEntry();
-    const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     uint32_t capabilities = LORVEX_SPEED_UNKNOWN;
     bool autoneg = false;
     (void)lorvex_get_link_capabilities(hw, &capabilities, &autoneg);
@@ -229,7 +229,7 @@ lorvex_status lorvex_setup_copper_link_V128(lorvex_hw* hw, uint32_t speeds, bool
 
 lorvex_status lorvex_start_mac_link_V128(lorvex_hw* hw, bool wait) {
     VekTraceEntry();
-    const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, control | LORVEX_AUTONEG_CONTROL_RESTART);
     lorvex_status status = LORVEX_SUCCESS;
     if (wait && NegotiatesOnBackplane(control) &&

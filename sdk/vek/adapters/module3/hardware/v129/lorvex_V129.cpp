@@ -116,7 +116,7 @@ bool ResetMac(lorvex_hw* hw) {
 
 lorvex_status SaveOrRestoreLinkMode(lorvex_hw* hw, uint32_t mode_in_use) {
     lorvex_mac_info& mac = hw->mac;
-    const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     const uint32_t control2 = lorvex_allow_link_V129(hw);
     if (lorvex_keep_autoneg_control(hw, control, control2)) return LORVEX_SUCCESS;
 

@@ -158,7 +158,7 @@ void lorvex_init_mac_link_ops_V129(lorvex_hw* hw) {
 lorvex_status lorvex_read_autoneg_control_V129(lorvex_hw* hw, bool* locked, uint32_t* value) {
     VekTraceEntry();
     if (LockAgainstLinkManager(hw, locked) != LORVEX_SUCCESS) return LORVEX_FAIL_SEMAPHORE;
-    *value = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
+    *value = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
     return LORVEX_SUCCESS;
 }
 
@@ -180,7 +180,7 @@ lorvex_status lorvex_reset_pipeline_V129(lorvex_hw* hw) {
     VekTraceEntry();
     lorvex_allow_link_V129(hw);
     const uint32_t control =
-        lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL) | LORVEX_AUTONEG_CONTROL_RESTART;
+        lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL) | LORVEX_AUTONEG_CONTROL_RESTART;
     // Only a change of the mode restarts the whole pipeline.
     lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, control ^ MODE_TOP_BIT);
     const bool restarted = VekPoll(POLL_ORDER::PAUSE_THEN_READ, 10, 4'000, [hw] {
@@ -220,8 +220,8 @@ lorvex_status lorvex_get_link_capabilities_V129(lorvex_hw* hw, uint32_t* speeds,
 
 lorvex_status lorvex_setup_mac_link_V129(lorvex_hw* hw, uint32_t speeds, bool wait) {
     VekTraceEntry();
-    const uint32_t current = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
-    const uint32_t control2 = lorvex_read_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
+    const uint32_t current = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control2 = lorvex_read_confirmed_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
     const uint32_t original =
         hw->mac.saved_autoneg_control_valid ? hw->mac.saved_autoneg_control : current;
 
@@ -298,7 +298,7 @@ void lorvex_stop_mac_link_on_d3_V129(lorvex_hw* hw) {
 }
 
 uint32_t lorvex_allow_link_V129(lorvex_hw* hw) {
-    const uint32_t found = lorvex_read_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
+    const uint32_t found = lorvex_read_confirmed_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
     const uint32_t control2 = PutBits(found, LINK_STOPS, 0);
     if (control2 != found) {
         lorvex_write_reg(hw, LORVEX_V129_AUTONEG_CONTROL2, control2);

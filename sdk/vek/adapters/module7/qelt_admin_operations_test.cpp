@@ -97,6 +97,9 @@ TEST(QeltAdminQueue, DeliversEventsRoundTheRing) {
             return VekReceiveAdminQEvent(bench.Handle, &desc, 32, buffer.data(), 4, &pending);
         };
         for (uint8_t i = 1; i < 70; i += 3) {
+            MachineFail(MACHINE_REQUEST, 1);
+            EXPECT_EQ(receive(), VEK_NO_RECEIVE_PENDING);
+            MachineFail(MACHINE_REQUEST, 0);
             ASSERT_TRUE(Post(bench, i, {1, 2, 3, 4, 5}) && Post(bench, i + 1, {i}, 0x33) &&
                         Post(bench, i + 2, {}));
             EXPECT_EQ(receive(), VEK_SUCCESS);

@@ -275,8 +275,13 @@ qelt_status receive_event(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_event* event
     if (ring.count == 0) {
         return refuse(hw, QELT_CQ_UNUSABLE, "Control Receive queue not initialized.\n");
     }
-    const uint32_t head = qelt_read_register(hw, ring.registers.head) & ring.registers.head_mask;
-    if (head >= ring.count) return QELT_CQ_UNUSABLE;  // a device that is gone reads all ones
+    // After an event that never came, each later one would be looked for behind its slot.
+    uint32_t state = 0;
+    if (qelt_read_confirmed(hw, ring.registers.head, &state) != QELT_SUCCESS) {
+        return QELT_CQ_UNUSABLE;
+    }
+    const uint32_t head = state & ring.registers.head_mask;
+    if (head >= ring.count) return QELT_CQ_UNUSABLE;
     if (head == ring.next_to_clean) return QELT_CQ_NO_EVENT;
     const qelt_status status = take_event(hw, queue, event);
     ring.next_to_use = static_cast<uint16_t>(head);

@@ -196,17 +196,18 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
 
 qelt_status qelt_keep_nvm(qelt_hw* hw) {
     if (hw->nvm.blank) return QELT_SUCCESS;
+    uint32_t now = 0;
+    qelt_status status = qelt_read_confirmed(hw, QELT_TIMER, &now);
+    if (status != QELT_SUCCESS) return status;
     // The timer has 32 bits and wraps.
-    const auto deadline = static_cast<uint32_t>(hw->nvm.semaphore_deadline);
-    const auto left = static_cast<int32_t>(deadline - qelt_read_register(hw, QELT_TIMER));
+    const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
     if (left >= kShortestGrantUs) return QELT_SUCCESS;
     if (left <= 0) return QELT_WRONG_STATE;
     qelt_release_nvm(hw);
     uint64_t time_left = 0;
-    const qelt_status status =
-        qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);
+    status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);
     if (status != QELT_SUCCESS) return status;  // no waiting: who was faster is writing
-    hw->nvm.semaphore_deadline = time_left * 1000 + qelt_read_register(hw, QELT_TIMER);
+    hw->nvm.semaphore_deadline = time_left * 1000 + now;
     return QELT_SUCCESS;
 }
 

@@ -67,6 +67,7 @@ ROF_STATUS RofEditMemoryBuffer64WithKey(uint64_t* buffer, uint32_t count, uint32
 // Accept of the cells of a read-only editor: the editor goes on from this cell.
 void RofOnReadOnlyCell(ROF_CONTROL* cell);
 
-// 256 and 4,096 bytes. After F6 the dwords that have changed are written, in ascending order.
+// 256 and 4,096 bytes. After F6 the dwords that have changed are written, in ascending order;
+// an error box then tells the first failure.
 void RofEditPciConfigSpace(const VEK_DEVICE_LOCATION& location, bool read_only);
 void RofEditPciExpressConfigSpace(const VEK_DEVICE_LOCATION& location, bool read_only);

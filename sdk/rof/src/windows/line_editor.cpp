@@ -100,6 +100,7 @@ void Type(LINE* line, char c) {
     }
     line->Text[line->Position++] = c;
     line->Length = std::max(line->Length, line->Position);
+    if (line->ShowsPart) ShowPart(*line);  // what stands behind a gap that this has filled
 }
 
 void Step(LINE* line, int direction) {

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "rof/memory_editor.h"
+#include "rof/message_box.h"
 #include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
@@ -71,9 +72,12 @@ void EditAndWriteBack(const VEK_DEVICE_LOCATION& location, const CONFIG_SPACE& s
         return;
     }
     if (!modified) return;
+    VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < space.Dwords; ++i) {
-        if (edited[i] != as_read[i]) (void)space.Write(location, i, edited[i]);
+        if (edited[i] == as_read[i]) continue;
+        status = VekFirstFailure(status, space.Write(location, i, edited[i]));
     }
+    if (status != VEK_SUCCESS) RofShowError("%s", VekDescribeStatus(status));
 }
 
 void Edit(const VEK_DEVICE_LOCATION& location, const CONFIG_SPACE& space, bool read_only) {

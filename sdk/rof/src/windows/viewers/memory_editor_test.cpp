@@ -156,7 +156,7 @@ TEST(MemoryEditor, SurvivesRandomKeysInAnyShape) {
             std::vector<uint8_t> bytes(std::max(count * bits / 8, 1u));
             const uint32_t rows = ++seed % 3 * 30, first = seed % 5 * 9;
             const ROF_EDITOR_FLAGS flags = seed * 0x9E37 & 0x7F7F;
-            console.Survive(RandomKeys(seed, 150), kWayOut, [&] {
+            console.Survive(RandomKeys(seed, 150), kEsc, [&] {
                 EXPECT_EQ(RofEditMemoryBufferEx(bytes.data(), count, first, nullptr, rows, false,
                                                 "%n", bits, flags, nullptr),
                           VEK_SUCCESS);
@@ -183,6 +183,10 @@ TEST(ConfigEditors, WriteBackOnlyTheDwordsThatHaveChanged) {
     EXPECT_EQ(written(RofEditPciConfigSpace, true, edits + FunctionKey(6)), REGISTER_WRITES{});
     EXPECT_EQ(written(RofEditPciConfigSpace, false, edits + FunctionKey(6)),
               (REGISTER_WRITES{{0x4, 0x0010'0002}, {0xC, 0x0080'0010}}));
+    console.Press(kRight + Edit("00100006") + kRight + kRight + Edit("00000010"));
+    console.Then([] { MachineFail(MACHINE_REQUEST, 1); }).Press(FunctionKey(6));
+    console.Then([&] { EXPECT_TRUE(console.Shows(VekDescribeStatus(VEK_IO_FAILURE))); });
+    EXPECT_EQ(written(RofEditPciConfigSpace, false, kEnter), (REGISTER_WRITES{{0xC, 0x10}}));
     console.Then([&] { EXPECT_EQ(console.Find("0x0000 15805456 0004 "), (PLACE{3, 11})); });
     EXPECT_EQ(written(RofEditPciExpressConfigSpace, false,
                       FunctionKey(9) + kRight + Edit("12345678") + kPageUp + FunctionKey(6)),

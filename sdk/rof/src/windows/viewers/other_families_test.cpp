@@ -11,8 +11,10 @@
 #include "rof/adapter_picker.h"
 #include "rof/register_editors.h"
 #include "rof/register_screens.h"
+#include "testing/fail_each_step_fixture.h"
 #include "tulm/adapter_list.h"
 #include "vek/device.h"
+#include "windows/viewers/register_access.h"
 #include "windows/viewers/viewer_fixture.h"
 
 namespace {
@@ -71,6 +73,23 @@ TEST(OtherFamilies, TheShortListReachesAGlobalRegisterOfTheSwitch) {
     uint32_t value = 0;
     EXPECT_EQ(VekReadMacRegister32(bench.Handle, kGlobalRegister, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0x7000'005Au);
+}
+
+// A read that gets lost answers as an EEPROM does that has no areas of firmware.
+TEST(OtherFamilies, AWrittenWordLeavesNoOldChecksumOfTheFirmware) {
+    LORVEX_ADAPTER_BENCH bench(kLorvexV345, "", kDriverMode);
+    ASSERT_EQ(bench.Open(VEK_INIT_SHADOW_RAM), VEK_SUCCESS);
+    uint16_t firmware = 0;
+    ASSERT_EQ(VekReadEeprom16(bench.Handle, 15, &firmware), VEK_SUCCESS);
+    const ROF_REGISTER_TARGET target = {bench.Handle, ROF_REGISTER_EEPROM, firmware + 11u, 0};
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 20, .Last = 400}, [&](FAILING_STEP& step) {
+        bool page_selected = false;
+        step.Arm();
+        const VEK_STATUS status = RofWriteRegister(target, step.Number, &page_selected);
+        (void)step.Disarm();
+        if (status != VEK_SUCCESS) return;
+        EXPECT_EQ(VekVerifyManageabilityChecksums(bench.Handle, nullptr, 0), VEK_SUCCESS);
+    });
 }
 
 using ADDRESS = std::array<uint8_t, 6>;

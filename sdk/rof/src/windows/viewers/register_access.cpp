@@ -66,13 +66,20 @@ VEK_STATUS WritePhy(const ROF_REGISTER_TARGET& target, uint16_t value, bool* pag
 // An EEPROM without manageability areas answers as if they could not be read.
 bool HasNoAreas(VEK_STATUS manageability) {
     return manageability == VEK_NOT_IMPLEMENTED || manageability == VEK_EEPROM_INDEX_BAD ||
-           manageability == VEK_EEPROM_READ_FAILED;
+           manageability == VEK_EEPROM_READ_FAILED ||
+           manageability == VEK_CHECKSUM_CALCULATION_FAILED;
+}
+
+VEK_STATUS UpdateAreas(VEK_ADAPTER_HANDLE adapter) {
+    VEK_STATUS status = VekUpdateManageabilityChecksums(adapter, nullptr, 0);
+    // Once more, since a read that got lost answers the same.
+    if (HasNoAreas(status)) status = VekUpdateManageabilityChecksums(adapter, nullptr, 0);
+    return HasNoAreas(status) ? VEK_SUCCESS : status;
 }
 
 VEK_STATUS WriteEeprom(const ROF_REGISTER_TARGET& target, uint16_t word) {
     VEK_STATUS status = VekWriteEeprom16(target.Adapter, target.Offset, word);
-    const VEK_STATUS areas = VekUpdateManageabilityChecksums(target.Adapter, nullptr, 0);
-    if (!HasNoAreas(areas)) status = VekFirstFailure(status, areas);
+    status = VekFirstFailure(status, UpdateAreas(target.Adapter));
     const VEK_STATUS own = VekUpdateEepromChecksum(target.Adapter);  // last: it covers the others
     return own != VEK_NOT_IMPLEMENTED ? VekFirstFailure(status, own) : status;
 }

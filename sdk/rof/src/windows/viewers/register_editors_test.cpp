@@ -100,7 +100,7 @@ TEST(RegisterEditors, SurviveRandomKeys) {
     VIEWER_CONSOLE console;
     uint32_t seed = 0;
     const auto survive = [&](auto screen, auto... more) {
-        console.Survive(RandomKeys(++seed, 300), kWayOut,
+        console.Survive(RandomKeys(++seed, 300), kEsc,
                         [&] { EXPECT_EQ(screen(adapter.Handle, more...), VEK_SUCCESS); });
     };
     for (int round = 0; round < 3; ++round) {

@@ -404,10 +404,10 @@ TEST(RegisterScreens, SurviveRandomKeys) {
         VIEWER_CONSOLE console;
         const uint32_t registers[42] = {};
         const std::string keys = RandomKeys(seed, 300);
-        console.Survive(keys, kWayOut, [&] {
+        console.Survive(keys, kEsc, [&] {
             EXPECT_EQ(RofShowMphyAccessRegisters(adapter.Handle, nullptr, 6, "%n"), VEK_SUCCESS);
         });
-        console.Survive(keys, kWayOut, [&] {
+        console.Survive(keys, kEsc, [&] {
             EXPECT_EQ(
                 RofShowPhyRegisters(adapter.Handle, registers, 42, std::string(200, 't').c_str()),
                 VEK_SUCCESS);

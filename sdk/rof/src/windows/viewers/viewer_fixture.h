@@ -22,8 +22,6 @@ inline std::string Edit(const std::string& digits) { return kEnter + digits + kE
 inline std::string Answer(const std::string& text) {
     return Times(4, kBackspace) + text + kEnter + kEnter;
 }
-// A popup keeps the user until its text is valid, so Esc alone does not leave everything.
-inline const std::string kWayOut = Times(16, "0") + kEsc;
 
 // Each kind lies in a range of the simulated function's registers, a dword apiece.
 constexpr uint32_t MphyAt(uint32_t reg) { return 0x1'0000 + 4 * reg; }

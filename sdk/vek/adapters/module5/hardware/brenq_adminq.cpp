@@ -121,11 +121,17 @@ void enable_ring(brenq_hw* hw, const brenq_adminq_ring& ring, uint32_t entries) 
                          ring.descriptors.physical);
 }
 
-// With half an address the firmware would use memory that is not ours.
+// With half an address the firmware would use memory that is not ours, so it gets no ring then.
 brenq_status check_base(brenq_hw* hw, const brenq_adminq_ring& ring) {
-    const uint64_t low = brenq_read_register(hw, ring.registers.base_low);
-    const uint64_t high = brenq_read_register(hw, ring.registers.base_high);
-    return (high << 32 | low) == ring.descriptors.physical ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
+    uint32_t low = 0;
+    uint32_t high = 0;
+    if (brenq_read_confirmed(hw, ring.registers.base_low, &low) == BRENQ_SUCCESS &&
+        brenq_read_confirmed(hw, ring.registers.base_high, &high) == BRENQ_SUCCESS &&
+        (uint64_t{high} << 32 | low) == ring.descriptors.physical) {
+        return BRENQ_SUCCESS;
+    }
+    brenq_write_register(hw, ring.registers.length, 0);
+    return BRENQ_AQ_FAILED;
 }
 
 // The registers go first: the firmware must let go of the memory. Those of the tools queue may

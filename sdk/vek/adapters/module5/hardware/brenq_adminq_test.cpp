@@ -353,6 +353,13 @@ TEST(BrenqAdminQueue, ReprogrammingArmsSlotsThatHeldUnreadEvents) {
     EXPECT_EQ(Send(bench.Hw), 0);
 }
 
+TEST(BrenqAdminQueue, NoCommandIsFetchedFromAWrongAddress) {
+    BRENQ_HW_BENCH bench;
+    ModelForceBits(bench.Device, 0x80000, 1, 1);
+    EXPECT_NE(brenq_adminq_program_send_queue(bench.Hw), 0);
+    EXPECT_FALSE(brenq_adminq_send_queue_enabled(bench.Hw));
+}
+
 TEST(BrenqAdminQueue, VirtualFunctionsHaveTheirOwnRegisters) {
     for (brenq_mac_type type : {BRENQ_MAC_DISCRETE_VF, BRENQ_MAC_INTEGRATED_VF}) {
         brenq_hw hw{};

@@ -112,8 +112,9 @@ VEK_STATUS FindSection(const BRENQ_NVM_VIEW& nvm, uint32_t table_entry, uint32_t
     status = nvm.ReadPair(table + table_entry, &base, &distance);
     if (status != VEK_SUCCESS) return status;
     *start = base + distance;
-    const bool unset =
-        *start == 0 || _VekBrenqIsErasedPointer(base) || _VekBrenqIsErasedPointer(distance);
+    // Of an unset pair, the distance may be left.
+    const bool unset = *start <= BRENQ_NVM_WORD_IMMEDIATE_FIELDS_POINTER ||
+                       _VekBrenqIsErasedPointer(base) || _VekBrenqIsErasedPointer(distance);
     return unset ? VEK_NOT_SUPPORTED_IN_MODE : VEK_SUCCESS;
 }
 

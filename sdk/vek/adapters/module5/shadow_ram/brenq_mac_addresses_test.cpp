@@ -148,8 +148,8 @@ TEST(BrenqMacAddresses, AnUnsetPointerLeadsToNoWrite) {
             BRENQ_OPEN_BENCH bench(settings);
             BrenqModelSetWord(bench.Device, 0x29, c.map);
             BrenqModelSetWord(bench.Device, c.pointer, unset);
-            // Of the two words whose sum is a place.
-            if (c.pointer > 0x100 && c.pointer < 0x200) {
+            // Of the two words whose sum is a place. The second may be left.
+            if (unset != 0 && c.pointer > 0x100 && c.pointer < 0x200) {
                 BrenqModelSetWord(bench.Device, c.pointer + 1, unset);
             }
             const WORDS before = BrenqModelShadowRam(bench.Device);

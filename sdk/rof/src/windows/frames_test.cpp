@@ -119,7 +119,7 @@ void ShowViewers(SCREENS& screens, VEK_ADAPTER_HANDLE adapter) {
         char text[] = "0123456789ABCDEF";
         text[width] = '\0';
         RofDrawDesktop();
-        (void)RofSetCursorPos(5, 70);
+        (void)RofSetCursorPos(RofGetScreenRows() - 1, 70);
         screens.Look().Leave();
         EXPECT_FALSE(RofEditHexBinaryValue(text, width));
     }

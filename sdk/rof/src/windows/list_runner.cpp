@@ -68,6 +68,7 @@ int RofGetListWidth(const ROF_CONTROL_LIST* list) {
 void LayOutWindow(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, int height) {
     const int rows = RofGetScreenRows();
     width = std::max<int>(width, list->MinimumWidth);
+    if (Scrolls(list)) width = std::max<int>(width, strlen(kEndMark));
     for (int borders = !list->Frame ? 0 : list->Panel ? 2 : 1; borders > 0; --borders) {
         width = std::min(width + 2, kLastColumn);
         height = std::min(height + 2, rows);
@@ -86,7 +87,7 @@ void LayOutWindow(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, i
                                    : list->Top - marks;
     window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
     window->Top = std::max(top, 0);
-    window->Right = window->Left + width;
+    window->Right = std::min(window->Left + width, kLastColumn + (list->Shadow ? 1 : 0));
     window->Bottom = window->Top + height;
     window->Fill = true;
     window->Background = list->ItemBackground;

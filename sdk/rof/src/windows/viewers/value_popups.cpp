@@ -47,9 +47,10 @@ void InitField(ROF_CONTROL* field, int32_t kind, uint8_t width, const char* text
 
 void FrameAtCursor(ROF_CONTROL* field) {
     const PLACE cursor = CursorPlace();
+    const int32_t top = std::min(cursor.Row, std::max(RofGetScreenRows() - 3, 0));
     const int32_t left = std::min(cursor.Column, RightmostColumn(field->Width));
-    RofDrawStyledWindow(cursor.Row, left, cursor.Row + 2, left + field->Width + 1, nullptr);
-    field->Row = RofPlace(cursor.Row + 1);
+    RofDrawStyledWindow(top, left, top + 2, left + field->Width + 1, nullptr);
+    field->Row = RofPlace(top + 1);
     field->Column = RofPlace(left + 1);
 }
 

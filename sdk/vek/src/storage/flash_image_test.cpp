@@ -109,9 +109,9 @@ uint32_t FailEachAccess(const PATH& path, bool silently, uint32_t options) {
         const bool failed = step.Disarm();
         if (status == VEK_SUCCESS) {
             EXPECT_TRUE(board.Holds(data, 0x1000));
-            if (options == 0) {
-                EXPECT_TRUE(board.Holds({before.begin() + 0x1007, before.end()}, 0x1007));
-            }
+        }
+        if (options == 0) {
+            EXPECT_TRUE(board.Holds({before.begin() + 0x1007, before.end()}, 0x1007));
         }
         if (!silently) {
             EXPECT_TRUE(board.HoldsNothing());

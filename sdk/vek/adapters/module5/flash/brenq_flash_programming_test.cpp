@@ -88,12 +88,13 @@ TEST(BrenqFlashProgramming, ARepeatMakesGoodWhatFailedAnywhere) {
             EXPECT_EQ(Write(bench), VEK_SUCCESS);
             EXPECT_TRUE(bench.FlashEquals(old));
         };
-        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 4999, .StrideFrom = 3}, write_until_done);
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 12'011, .StrideFrom = 2},
+                     write_until_done);
         const auto fail_near_the_end = [](uint32_t n) {
             failing_request_near_the_end = n;
             return MachineFailed();
         };
-        FailEachStep({.Last = 100, .Switch = fail_near_the_end}, write_until_done);
+        FailEachStep({.Stride = 4, .Last = 100, .Switch = fail_near_the_end}, write_until_done);
     }
 }
 

@@ -268,6 +268,12 @@ TEST(BrenqFlashOwnership, IsGivenBackWithoutAWordToAQueueThatIsAnothersByNow) {
     MachineClearLog();
     EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
+
+    BrenqModelOtherAgentHoldsToolsQueue(bench.Device, false);
+    EXPECT_EQ(VekAcquireFlashOwnership(bench.Handle, VEK_FLASH_OWNERSHIP_WRITE), VEK_SUCCESS);
+    EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+    EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
 }
 
 }  // namespace

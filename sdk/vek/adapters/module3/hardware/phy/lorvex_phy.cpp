@@ -325,23 +325,22 @@ lorvex_status lorvex_reset_phy_nl(lorvex_hw* hw) {
     VekTraceEntry();
     if (lorvex_check_reset_blocked(hw)) return LORVEX_SUCCESS;
 
-    uint16_t control = 0;
-    lorvex_status status = hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, &control);
-    if (status == LORVEX_SUCCESS) {
-        status = hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, control | XS_RESET);
-    }
-    if (status != LORVEX_SUCCESS) return status;
+    uint16_t control = 0;  // if it cannot be read: the reset sets the other bits anyway
+    (void)hw->phy.ops.read_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, &control);
+    const lorvex_status reset =
+        hw->phy.ops.write_phy_reg(hw, XS_CONTROL, LORVEX_MMD_PHY_XS, control | XS_RESET);
     if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, 100, 10'000, [&] { return HasLeftReset(hw); })) {
         return lorvex_fail(LORVEX_FAIL_PHY, "PHY reset did not complete.");
     }
 
     uint16_t list = 0;
     uint16_t script = 0;
-    status = lorvex_get_sfp_init_sequence_offsets(hw, &list, &script);
+    lorvex_status status = lorvex_get_sfp_init_sequence_offsets(hw, &list, &script);
     if (status != LORVEX_SUCCESS) return status;
     uint16_t first_word = 0;
     (void)hw->eeprom.ops.read(hw, script, &first_word);
-    return PlayModuleScript(hw, script + 1, __func__);
+    status = PlayModuleScript(hw, script + 1, __func__);
+    return reset != LORVEX_SUCCESS ? reset : status;
 }
 
 lorvex_status lorvex_tn_check_overtemp(lorvex_hw* hw) {

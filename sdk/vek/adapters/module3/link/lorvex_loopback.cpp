@@ -425,6 +425,11 @@ VEK_STATUS _VekLorvexApplyLinkLoopback(VEK_ADAPTER_HANDLE handle,
     if (status != VEK_SUCCESS) {
         return VekTraceFailure(status, kTrace, "_VekLorvexGetLoopbackMode failed!\n");
     }
+    // On a copper port, only the PHY's loopbacks can be seen.
+    if (active == VEK_LOOPBACK_NONE &&
+        _VekLorvexInterface(handle)->LoopbackMode == LORVEX_LOOPBACK_TRANSCEIVER) {
+        active = LORVEX_LOOPBACK_TRANSCEIVER;
+    }
     if (wanted == active) {
         Remember(handle, active);
         return VEK_SUCCESS;

@@ -72,6 +72,17 @@ TEST(LorvexLoopback, EachOneThatAPortHasComesAndGoes) {
     }
 }
 
+TEST(LorvexLoopback, OneThatACopperPortCannotShowEndsToo) {
+    LORVEX_OPEN_BENCH bench(kTnxBoard);
+    StartTraffic(bench.Handle);
+    LorvexEnableUnits(bench.Handle);
+    ASSERT_EQ(SetLoopback(bench.Handle, 3), VEK_SUCCESS);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+    ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME{});
+}
+
 TEST(LorvexLoopback, AResetEndsOneThatTheHardwareWouldKeep) {
     for (const auto& [device, mode] : {std::pair{kLorvexV129, 3u}, {kKrBoard, 3u}}) {
         LORVEX_OPEN_BENCH bench(device);

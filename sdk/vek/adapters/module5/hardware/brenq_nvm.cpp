@@ -37,6 +37,13 @@ struct lock_attempt {
     uint32_t timer;
 };
 
+// A lost reading would make a fresh lock look lapsed.
+uint32_t read_timer(brenq_hw* hw) {
+    uint32_t now = BRENQ_REGISTER_UNREADABLE;
+    (void)brenq_read_confirmed(hw, BRENQ_MICROSECOND_TIMER, &now);
+    return now;
+}
+
 void request_lock(brenq_hw* hw, brenq_access access, lock_attempt* attempt) {
     attempt->status =
         brenq_aq_request_resource(hw, BRENQ_RESOURCE_NVM, access, 0, &attempt->milliseconds);
@@ -49,7 +56,7 @@ void wait_for_other_owner(brenq_hw* hw, brenq_access access, lock_attempt* attem
         if (attempt->status == BRENQ_SUCCESS || attempt->milliseconds == 0) return;
         if (attempt->timer - start >= kLockPatienceMs * 1000) return;
         VekDelayMilliseconds(kLockPauseMs);
-        attempt->timer = brenq_read_register(hw, BRENQ_MICROSECOND_TIMER);
+        attempt->timer = read_timer(hw);
         request_lock(hw, access, attempt);
     }
 }
@@ -236,7 +243,7 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
 
     lock_attempt attempt{};
     request_lock(hw, access, &attempt);
-    attempt.timer = brenq_read_register(hw, BRENQ_MICROSECOND_TIMER);
+    attempt.timer = read_timer(hw);
     if (attempt.status != BRENQ_SUCCESS) {
         brenq_trace("NVM acquire type %d failed time_left=%llu ret=%d aq_err=%d\n", access,
                     static_cast<unsigned long long>(attempt.milliseconds), attempt.status,
@@ -257,10 +264,7 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
 
 brenq_status brenq_keep_nvm(brenq_hw* hw) {
     if (hw->nvm.blank || hw->nvm.semaphore_deadline == 0) return BRENQ_SUCCESS;
-    uint32_t now = 0;
-    if (brenq_read_confirmed(hw, BRENQ_MICROSECOND_TIMER, &now) != BRENQ_SUCCESS) {
-        return BRENQ_FAILED;
-    }
+    const uint32_t now = read_timer(hw);
     // The timer has 32 bits and wraps.
     const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
     if (left >= kLongestStepUs) return BRENQ_SUCCESS;

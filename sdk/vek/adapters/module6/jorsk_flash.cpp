@@ -221,8 +221,9 @@ VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_
     };
     const auto write = [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
         const VEK_STATUS first = replace(at, length, bytes);
-        // By now the old contents may be gone, and only `bytes` has the neighbours.
-        return first == VEK_SUCCESS ? first : replace(at, length, bytes);
+        // Whoever changes a part of a module hands over whole sectors, too: by now only `bytes` may
+        // have the rest of them.
+        return first == VEK_SUCCESS || length != size ? first : replace(at, length, bytes);
     };
     return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
         return WriteWholeSectors(SECTOR_BYTES, offset, size, data, read, write);

@@ -117,10 +117,15 @@ TEST(FlashEngine, ReportsEveryRefusalAndFailedAccess) {
         EXPECT_TRUE(board.HoldsNothing());
         return status;
     };
+    const BYTES before = board.Flash;
+    BYTES after = before;
+    std::ranges::copy(data, after.begin());
     for (uint32_t n = 1; board.FailingAccess == 0; n += n < 20 ? 1 : 101) {
+        std::ranges::copy(before, board.Flash.begin());
         board.FailingAccess = n;
         const VEK_STATUS status = write();
-        ASSERT_EQ(status, board.FailingAccess == 0 ? VEK_IO_FAILURE : VEK_SUCCESS) << n;
+        ASSERT_TRUE(status == VEK_SUCCESS || status == VEK_IO_FAILURE) << n;
+        ASSERT_TRUE(board.Holds(status == VEK_SUCCESS ? after : before)) << n;
     }
     board.FailingAccess = 0;
     constexpr uint32_t kNeeded = 17;  // for the erase and for every page

@@ -195,13 +195,7 @@ VEK_STATUS _VekGenericWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_
         const auto read = [&](uint32_t start, uint32_t size, uint8_t* bytes) {
             return ReadRange(handle, start, size, bytes);
         };
-        const auto replace = [&](uint32_t start, uint32_t size, const uint8_t* bytes) {
-            const VEK_STATUS first = write(start, size, bytes);
-            // By now the neighbours may exist in `bytes` only.
-            const bool has_neighbours = size != length;
-            return first != VEK_SUCCESS && has_neighbours ? write(start, size, bytes) : first;
-        };
-        return WriteWholeSectors(sector, offset, length, data, read, replace);
+        return WriteWholeSectors(sector, offset, length, data, read, write);
     });
 }
 

@@ -20,7 +20,8 @@ inline bool IsOwnValue(const uint16_t* of_adapter, const uint16_t* of_image, uin
 
 // Completes a region to whole sectors, for an erase that knows nothing smaller. `read(offset,
 // length, bytes)` gets the sectors in which the region starts or ends; when it fails, nothing has
-// changed. `write(offset, length, bytes)` then erases and programs whole sectors.
+// changed. `write(offset, length, bytes)` then erases and programs whole sectors; when that fails,
+// once more, since by then the neighbours may exist in `bytes` only.
 template <typename Read, typename Write>
 VEK_STATUS WriteWholeSectors(uint32_t sector_size, uint32_t offset, uint32_t length,
                              const uint8_t* data, Read read, Write write) {
@@ -39,7 +40,8 @@ VEK_STATUS WriteWholeSectors(uint32_t sector_size, uint32_t offset, uint32_t len
         }
         if (status != VEK_SUCCESS) return status;
         std::memcpy(bytes + before, data, length);
-        return write(start, whole, bytes);
+        status = write(start, whole, bytes);
+        return status == VEK_SUCCESS ? status : write(start, whole, bytes);
     });
 }
 

@@ -23,6 +23,7 @@ struct RUN : LOCK_STEP_RUN {
     // The last failure, but for a failed receive call, which no form reports.
     VEK_STATUS Failure = _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED);
     uint32_t MissingCycles = 0;
+    int64_t BurstBytes = 0;  // what the last burst sent
 
     // With segmentation: what the packet must come back as.
     uint8_t* Segments = nullptr;
@@ -188,9 +189,11 @@ VEK_STATUS SendBurst(RUN& run) {
     const PACKET_SOURCE& source = run.Source;
     const VEK_ADAPTER_HANDLE handle = source.Adapter->VekHandle;
     _TulmSelectTestQueue(source.Adapter, source.Parameters, true);
-    int64_t remaining = source.Parameters->BytesPerTransmit;
+    const int64_t wanted = source.Parameters->BytesPerTransmit;
+    run.BurstBytes = 0;
     do {
-        uint32_t control = run.Control | (remaining > source.Length ? TULM_SEND_MORE_FOLLOW : 0);
+        const bool more = wanted - run.BurstBytes > source.Length;
+        uint32_t control = run.Control | (more ? TULM_SEND_MORE_FOLLOW : 0);
         const VEK_STATUS status =
             source.Parameters->ConfirmEveryTransmit
                 ? VekTransmitDataAndConfirm(handle, source.Packet, source.Length,
@@ -198,8 +201,8 @@ VEK_STATUS SendBurst(RUN& run) {
                 : VekTransmitData(handle, source.Packet, source.Length, &control);
         if (status != VEK_SUCCESS) return TraceFailedSend(status);
         (void)_TulmCountTransmittedPacket(source.Adapter, source.Parameters);
-        remaining -= source.Length;
-    } while (remaining > 0);
+        run.BurstBytes += source.Length;
+    } while (run.BurstBytes < wanted && !IsStopped(run.Stop));
     PauseAfterPacket(*source.Parameters);
     return VEK_SUCCESS;
 }
@@ -209,7 +212,7 @@ VEK_STATUS AwaitBurst(RUN& run) {
     for (uint32_t attempt = 0; attempt < TULM_LOCK_STEP_POLLS; ++attempt) {
         VEK_STATUS status = WaitForFrames(run, 0, attempt, "Ex", "of");
         if (status != VEK_SUCCESS) return status;
-        for (int64_t remaining = source.Parameters->BytesPerTransmit;;) {
+        for (int64_t remaining = run.BurstBytes;;) {
             uint32_t length = TULM_MAX_PACKET_SIZE;
             status = VekReceiveData(source.Adapter->VekHandle, run.Frame, &length, nullptr);
             if (status != VEK_SUCCESS) return TraceFailedReceive(status);

@@ -109,6 +109,20 @@ TEST(LockStep, ARunThatGoesOnAfterFailuresEndsWithItsLastCycle) {
     EXPECT_EQ(bench.Adapter->Statistics.PacketsSent, 3u + 11);
 }
 
+TEST(LockStep, AStopEndsABurstBehindThePacketOnItsWay) {
+    ENGINE_BENCH bench;
+    bench.ConnectStation([&](const TEST_FRAME& frame) {
+        if (bench.Adapter->Statistics.PacketsSent == 2) bench.Stop = TULM_STOP;
+        bench.Inject(frame);
+    });
+    TULM_TXRX_PARAMETERS parameters = TestPackets(0);
+    parameters.BytesPerTransmit = UINT32_MAX;
+    EXPECT_EQ(_TulmGenericTestTransmitAndReceiveLockStepEx(
+                  bench.Adapter, &parameters, bench.Adapter->MacAddress, 0, nullptr, &bench.Stop),
+              VEK_SUCCESS);
+    EXPECT_EQ(bench.Counts(), "3 3 3 0");
+}
+
 TEST(LockStep, NoFormPassesWithoutLinkMemoryOrAPacket) {
     for (const FORM form : {PLAIN, BURST, TOLERANT, OFFLOAD}) {
         SCOPED_TRACE(form);

@@ -105,7 +105,7 @@ void SendPieces(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters, co
     PauseAfterPacket(*parameters, kDefaultPacingUs);
 }
 
-// The status of the turn's receive.
+// The status of the turn's receive, or TULM_PACKET_VALIDATION_FAILED.
 VEK_STATUS TakeLockStepTurn(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                             const uint8_t* packet, uint32_t size, uint8_t* frame,
                             TULM_STOP_WORD* stop) {
@@ -122,12 +122,14 @@ VEK_STATUS TakeLockStepTurn(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* pa
     }
     uint32_t length = TULM_MAX_PACKET_SIZE;
     const VEK_STATUS status = VekReceiveDataOnQueue(handle, queue, frame, &length, nullptr);
-    if (status == VEK_SUCCESS && (!parameters->VerifyReceiveData ||
-                                  _TulmComparePacketData(adapter, frame, length, packet, size,
-                                                         parameters->PacketVerifyPercentage))) {
-        ++adapter->Statistics.PacketsReceived;
+    if (status != VEK_SUCCESS) return status;
+    if (parameters->VerifyReceiveData &&
+        !_TulmComparePacketData(adapter, frame, length, packet, size,
+                                parameters->PacketVerifyPercentage)) {
+        return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     }
-    return status;
+    ++adapter->Statistics.PacketsReceived;
+    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -228,6 +230,7 @@ VEK_STATUS _TulmGenericMultiTransmitAndReceiveLockStep(TULM_TXRX_PARAMETERS* par
 
     LOCK_STEP_TARGETS targets{*parameters};
     VEK_STATUS status = VEK_INVALID_PARAMETER;
+    bool all_match = true;
     for (uint32_t i = 0; !IsStopped(stop); i = (i + 1) % rows.size()) {
         if (!TakesPart(rows[i])) continue;
         TULM_ADAPTER_NODE* adapter = rows[i].Adapter;
@@ -236,8 +239,10 @@ VEK_STATUS _TulmGenericMultiTransmitAndReceiveLockStep(TULM_TXRX_PARAMETERS* par
         if (packets.Lengths[i] == 0) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         status = TakeLockStepTurn(adapter, parameters, packets.Bytes[i], packets.Lengths[i], frame,
                                   stop);
+        all_match = all_match && status != TULM_PACKET_VALIDATION_FAILED;
         if (targets.AreMet(adapter->Statistics.PacketsSent, adapter->Statistics.PacketsReceived))
             break;
     }
+    if (!all_match) return TULM_PACKET_VALIDATION_FAILED;
     return status == VEK_SUCCESS ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
 }

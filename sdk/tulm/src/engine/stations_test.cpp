@@ -281,6 +281,12 @@ TEST(MultiAdapter, TheLockStepServesTheRowsThatTakePart) {
     EXPECT_EQ(run(), VEK_SUCCESS);
     EXPECT_EQ(bench.Counts(0) + ", " + bench.Counts(1) + ", " + bench.Counts(2),
               "0 0 0 0, 4 4 4 0, 3 2 2 0");
+
+    for (const uint32_t i : {1, 2})
+        ASSERT_EQ(TulmClearAdapterStatistics(bench.Adapters[i]), VEK_SUCCESS);
+    MachineCorruptFrame(bench.Devices[1], 2, 70, true);
+    EXPECT_EQ(run(), TULM_PACKET_VALIDATION_FAILED);
+    EXPECT_EQ(bench.Counts(1) + ", " + bench.Counts(2), "4 3 3 1, 3 3 3 0");
     BrenqModelPlugCable(bench.Devices[2], false);
     EXPECT_EQ(run(), VEK_NO_LINK);
     EXPECT_EQ(TulmGetMultiAdapterTxRxList()[2].NoLink, 1u);

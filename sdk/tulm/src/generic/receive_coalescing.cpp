@@ -78,7 +78,9 @@ VEK_STATUS CheckFrame(const RSC_TEST& test, const uint8_t* frame, uint32_t lengt
                         "RSC Offload: Packet received was not an RSC packet.\n");
     }
     for (const FLOW& flow : test.Flows) {
-        if (!_TulmComparePacketDataFromOffset(test.Adapter, frame, length, flow.Frame, flow.Length,
+        // The comparison ends with the shorter frame, which may lack a segment.
+        if (length < flow.Length ||
+            !_TulmComparePacketDataFromOffset(test.Adapter, frame, length, flow.Frame, flow.Length,
                                               kFirstComparedByte)) {
             continue;
         }

@@ -43,6 +43,12 @@ TEST(LorvexOffloadTests, FindEachBrokenOffloadAndRunAgain) {
     }
 }
 
+TEST(LorvexOffloadTests, AJoinedFrameMustHaveItsLastSegment) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+    MachineDropFrame(bench.Device, 9);  // three flows of three segments take turns
+    EXPECT_EQ(bench.Run(TULM_TEST_RSC), TULM_PACKET_VALIDATION_FAILED);
+}
+
 TEST(LorvexOffloadTests, FcoeIsTestedInEveryModeOfTheController) {
     const struct {
         uint16_t Device;

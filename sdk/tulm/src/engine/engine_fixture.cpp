@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "machine/parts/frame.h"
+#include "vek/operations.h"
 
 namespace {
 
@@ -63,6 +64,15 @@ void ENGINE_BENCH::Echo(TEST_FRAME frame) const {
     std::copy_n(frame.begin() + 6, 6, frame.begin());
     std::ranges::copy(kStationAddress, frame.begin() + 6);
     Inject(frame);
+}
+
+bool ENGINE_BENCH::HasLink() const {
+    VEK_LINK_STATE state{};
+    for (int i = 0; i < 50 && state.LinkEstablished == 0; ++i) {
+        VekDelayMilliseconds(100);
+        (void)VekGetLinkState(Handle, &state);
+    }
+    return state.LinkEstablished != 0;
 }
 
 void ENGINE_BENCH::OnProgress(std::function<void()> action) {

@@ -29,6 +29,8 @@ struct ENGINE_BENCH {
     // From the wire to the first adapter; Echo turns the addresses around first.
     void Inject(const TEST_FRAME& frame) const;
     void Echo(TEST_FRAME frame) const;
+    // Whether the first adapter comes to have one in five seconds, as its own report says.
+    bool HasLink() const;
     // Has the first adapter's progress callback call `action` about every millisecond.
     void OnProgress(std::function<void()> action);
     // Sets Stop from there once `done` says so.

@@ -46,6 +46,7 @@ std::string LISTED_TESTS_BENCH::RunWholeList() {
         const VEK_STATUS status = Run(test);
         if (status != VEK_SUCCESS)
             failures += std::to_string(test) + ":" + Hexadecimal(status) + " ";
+        if (!HasLink()) failures += std::to_string(test) + ":unlinked ";
     }
     return failures;
 }

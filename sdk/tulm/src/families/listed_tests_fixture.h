@@ -18,7 +18,8 @@ struct LISTED_TESTS_BENCH : ENGINE_BENCH {
     TEST_IDS Listed() const;
     // The network test gets a responder for its time.
     VEK_STATUS Run(uint32_t test);
-    // The tests of the list that fail, as "identifier:status ". Empty: all passed.
+    // The tests of the list that fail, as "identifier:status ", or leave the port without link.
+    // Empty: all passed.
     std::string RunWholeList();
     // As of an adapter that is gone, for the registers that begin below `end`.
     void MakeRegistersReadAllOnes(uint32_t end) const;

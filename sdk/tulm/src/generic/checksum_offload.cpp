@@ -59,8 +59,10 @@ void BeginChecksumTest(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* p
 
 void EndChecksumTest(const TULM_ADAPTER_NODE* adapter) {
     SwitchUnitsOff(adapter);
-    VEK_LINK_SETTINGS none{};
-    ApplyLinkSettings(adapter, &none);
+    VEK_LINK_SETTINGS settings;
+    (void)ReadLinkSettings(adapter, &settings);
+    settings.LoopbackMode = TULM_LOOPBACK_NONE;
+    ApplyLinkSettings(adapter, &settings);
     (void)VekSetChecksumOffload(adapter->VekHandle, 0);
     (void)VekStopAdapter(adapter->VekHandle);
 }

@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr uint32_t kDefaultLoopbackSpeed = 0x8000;
-
 constexpr uint32_t kPasses = 5;
 constexpr uint32_t kLinkBudgetMs = 30'000;  // of all passes together
 constexpr uint32_t kLinkPollMs = 100;
@@ -86,11 +84,13 @@ VEK_STATUS _TulmResetLinkToDefaultLoopback(TULM_ADAPTER_NODE* adapter,
     if (settings == nullptr && adapter->DefaultLoopbackMode == TULM_LOOPBACK_NONE) {
         return VEK_NOT_IMPLEMENTED;
     }
-    VEK_LINK_SETTINGS loopback{};
-    loopback.ForcedSpeedDuplex = kDefaultLoopbackSpeed;
-    loopback.LoopbackMode = adapter->DefaultLoopbackMode;
-    const VEK_STATUS status =
-        VekResetLink(adapter->VekHandle, GivenOr(settings, &loopback), nullptr);
+    VEK_LINK_SETTINGS loopback;
+    if (settings == nullptr) {
+        (void)ReadLinkSettings(adapter, &loopback);
+        loopback.LoopbackMode = adapter->DefaultLoopbackMode;
+        settings = &loopback;
+    }
+    const VEK_STATUS status = VekResetLink(adapter->VekHandle, settings, nullptr);
     return status == VEK_NO_LINK ? VEK_SUCCESS : status;
 }
 

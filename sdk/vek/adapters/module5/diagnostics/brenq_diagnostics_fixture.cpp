@@ -20,8 +20,9 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
         const VEK_STATUS status =
             TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, record, nullptr);
         MachineConnect(Device, Device);
-        if (status == VEK_SUCCESS) continue;
-        failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
+        if (status != VEK_SUCCESS)
+            failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
+        if (!HasLink()) failures += std::to_string(test) + ": leaves the port without link\n";
     }
     return failures;
 }

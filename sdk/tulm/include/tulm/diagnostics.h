@@ -671,6 +671,8 @@ struct TULM_ADAPTER_NODE {
     uint32_t DefaultLoopbackMode;           // TULM_LOOPBACK_MODE; 0: the adapter has none
     TULM_THREAD_QUEUE_ENTRY* ThreadQueues;  // null except while workers or the Quvix test run
     uint32_t ThreadQueueCount;              // rows of it; indexed by queue number
+    // Reads all ones only when the adapter has gone, and may be read at any time. From the family.
+    uint32_t AnsweringRegister;
 };
 
 // Slot k of the table is the k-th pointer of the record.

@@ -2,8 +2,10 @@
 // identifier. Offload tests are in feature_entries.h, packet tests in traffic_entries.h.
 //
 // For all of them: a missing adapter or required pointer gives VEK_INVALID_PARAMETER, an operation
-// that the family lacks VEK_NOT_IMPLEMENTED. They run on the caller's thread, one at a time per
-// adapter. Meanwhile another thread may read the test state and store TULM_STOP into *stop.
+// that the family lacks VEK_NOT_IMPLEMENTED. A test that found no fault gives
+// TULM_ADAPTER_NOT_READY when the adapter no longer answers. They run on the caller's thread, one
+// at a time per adapter. Meanwhile another thread may read the test state and store TULM_STOP into
+// *stop.
 // `stop` may be null unless a comment says that it is required.
 #pragma once
 #include <cstdint>

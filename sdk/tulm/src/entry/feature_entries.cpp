@@ -299,7 +299,7 @@ VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
         ApplyLinkSettings(adapter, &loopback);
         VekDelayMilliseconds(kLoopbackSettleMs);
     }
-    const VEK_STATUS status = CallSlot(adapter, &SLOTS::TestBcnRx, &parameters, filter, stop);
+    const VEK_STATUS status = CallTest(adapter, &SLOTS::TestBcnRx, &parameters, filter, stop);
     adapter->TestState = TULM_STATE_IDLE;
     if (loop) ApplyLinkSettings(adapter, &saved);
     return status;

@@ -17,14 +17,14 @@ VEK_STATUS ResetAndRunTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const TEST_IN_PROGRESS test(adapter);
     const VEK_STATUS status = ResetForTest(adapter);
-    return status != VEK_SUCCESS ? status : CallSlot(adapter, slot, arguments...);
+    return status != VEK_SUCCESS ? status : CallTest(adapter, slot, arguments...);
 }
 
 VEK_STATUS RunMemoryTest(TULM_ADAPTER_NODE* adapter, TULM_HARDWARE_TEST* SLOTS::*slot,
                          TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     (void)VekResetAdapter(adapter->VekHandle);
-    return CallSlot(adapter, slot, STOP_WORD(stop));
+    return CallTest(adapter, slot, STOP_WORD(stop));
 }
 
 VEK_STATUS RunLinkTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
@@ -33,14 +33,14 @@ VEK_STATUS RunLinkTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     VEK_LINK_SETTINGS settings{};
     (void)_TulmGetTestLinkSettings(adapter, &settings);
     (void)_TulmStartAdapterForTest(adapter, nullptr, &settings, false);
-    return CallSlot(adapter, &SLOTS::TestLink, stop);
+    return CallTest(adapter, &SLOTS::TestLink, stop);
 }
 
 VEK_STATUS RunDmacTest(TULM_ADAPTER_NODE* adapter) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const TEST_IN_PROGRESS test(adapter);
     if (VekResetAdapter(adapter->VekHandle) != VEK_SUCCESS) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::TestDmac);
+    return CallTest(adapter, &SLOTS::TestDmac);
 }
 
 VEK_STATUS RunQavTest(TULM_ADAPTER_NODE* adapter, TULM_TEST_ID test, VEK_LINK_SETTINGS* settings,
@@ -205,40 +205,40 @@ VEK_STATUS TulmTestFlashSecurity(TULM_ADAPTER_NODE* adapter) {
 VEK_STATUS TulmTestFirmwareInterface(TULM_ADAPTER_NODE* adapter) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nFirmware Interface Test Beginning\n");
     return TraceResult("Firmware Interface Test ending",
-                       CallSlot(adapter, &SLOTS::TestFirmwareInterface));
+                       CallTest(adapter, &SLOTS::TestFirmwareInterface));
 }
 
 VEK_STATUS TulmTestKxb(TULM_ADAPTER_NODE* adapter) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nKXB Test Beginning\n");
-    return TraceResult("KXB Test ending", CallSlot(adapter, &SLOTS::TestKxb));
+    return TraceResult("KXB Test ending", CallTest(adapter, &SLOTS::TestKxb));
 }
 
 VEK_STATUS TulmTestCircuitBreaker(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestCircuitBreaker);
+    return CallTest(adapter, &SLOTS::TestCircuitBreaker);
 }
 
 VEK_STATUS TulmTestPhyPowerDown(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestPhyPowerDown);
+    return CallTest(adapter, &SLOTS::TestPhyPowerDown);
 }
 
 VEK_STATUS TulmTestPeBasic(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestPeBasic);
+    return CallTest(adapter, &SLOTS::TestPeBasic);
 }
 
 VEK_STATUS TulmTestIwarpLoopback(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestIwarpLoopback);
+    return CallTest(adapter, &SLOTS::TestIwarpLoopback);
 }
 
 VEK_STATUS TulmTestFanFailure(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestFanFailure);
+    return CallTest(adapter, &SLOTS::TestFanFailure);
 }
 
 VEK_STATUS TulmTestOverheatingAlarms(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::TestOverheatingAlarms);
+    return CallTest(adapter, &SLOTS::TestOverheatingAlarms);
 }
 
 VEK_STATUS TulmCheckOverheat(TULM_ADAPTER_NODE* adapter) {
-    return CallSlot(adapter, &SLOTS::CheckOverheat);
+    return CallTest(adapter, &SLOTS::CheckOverheat);
 }
 
 VEK_STATUS TulmCalculateThroughput(TULM_ADAPTER_NODE* adapter) {
@@ -257,28 +257,28 @@ VEK_STATUS TulmTestFlash(TULM_ADAPTER_NODE* adapter) {
     const TEST_IN_PROGRESS test(adapter);
     // A family may reach its flash without a BAR, so only an unknown part ends the test here.
     if (CheckFlashPart(adapter) == TULM_FLASH_TEST_FAILED) return TULM_FLASH_TEST_FAILED;
-    return PassedIfAbsent(CallSlot(adapter, &SLOTS::TestFlash));
+    return RequireAnswer(adapter, PassedIfAbsent(CallSlot(adapter, &SLOTS::TestFlash)));
 }
 
 VEK_STATUS TulmTestNvmAutoload(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
-    return CallSlot(adapter, &SLOTS::TestNvmAutoload, STOP_WORD(stop));
+    return CallTest(adapter, &SLOTS::TestNvmAutoload, STOP_WORD(stop));
 }
 
 VEK_STATUS TulmTestIov(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (stop == nullptr) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::TestIov, stop);
+    return CallTest(adapter, &SLOTS::TestIov, stop);
 }
 
 VEK_STATUS TulmTestPushMode(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TulmTestPushMode\n");
     if (stop == nullptr) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::TestPushMode, stop);
+    return CallTest(adapter, &SLOTS::TestPushMode, stop);
 }
 
 VEK_STATUS TulmTestEee(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                        TULM_STOP_WORD* stop) {
     if (stop == nullptr) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::TestEee, settings, stop);
+    return CallTest(adapter, &SLOTS::TestEee, settings, stop);
 }
 
 VEK_STATUS TulmTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
@@ -287,7 +287,7 @@ VEK_STATUS TulmTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
 }
 
 VEK_STATUS TulmTestLinkDisconnect(TULM_ADAPTER_NODE* adapter, bool prepare) {
-    return CallSlot(adapter, &SLOTS::TestLinkDisconnect, prepare);
+    return CallTest(adapter, &SLOTS::TestLinkDisconnect, prepare);
 }
 
 VEK_STATUS TulmGetIeeeStatistics(TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics) {

@@ -30,7 +30,7 @@ VEK_STATUS RunNamedLoopback(const char* name, TULM_LOOPBACK_TEST* SLOTS::*slot,
                             TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\n%s Loopback Test Beginning\n", name);
     const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
-        return CallSlot(adapter, slot, parameters, settings, data_length, data, word);
+        return CallTest(adapter, slot, parameters, settings, data_length, data, word);
     });
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s Loopback Test ending returning %08x - %s\n", name,
                   status, VekDescribeStatus(status));
@@ -44,7 +44,7 @@ VEK_STATUS RunExternalLoopback(TULM_ADAPTER_NODE* adapter,
     const TEST_IN_PROGRESS test(adapter);
     (void)TulmClearAdapterStatistics(adapter);
     char own[TULM_TEST_TEXT_SIZE] = "";
-    return CallSlot(adapter, &SLOTS::TestExternalLoopback, counts, GivenOr(text, own), stop);
+    return CallTest(adapter, &SLOTS::TestExternalLoopback, counts, GivenOr(text, own), stop);
 }
 
 bool CanRunPreconfigured(const TULM_ADAPTER_NODE* adapter, const TULM_STOP_WORD* stop) {
@@ -71,7 +71,7 @@ VEK_STATUS TulmTestLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* pa
     const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
         const uint32_t mode =
             settings != nullptr ? settings->LoopbackMode : adapter->DefaultLoopbackMode;
-        return CallSlot(adapter, &SLOTS::TestLoopback, parameters, settings, data_length, data,
+        return CallTest(adapter, &SLOTS::TestLoopback, parameters, settings, data_length, data,
                         word, mode);
     });
     return TraceResult("Loopback Test ending", status);
@@ -113,7 +113,7 @@ VEK_STATUS TulmTestTcvrLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS
     }
     return RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
         VekDebugPrint(VEK_TRACE_ENTRY, "Calling TulmFuncTestTcvrLoopback\n");
-        return CallSlot(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, data_length,
+        return CallTest(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, data_length,
                         data, word);
     });
 }
@@ -129,7 +129,7 @@ VEK_STATUS TulmTestExternalLoopback(TULM_ADAPTER_NODE* adapter,
 VEK_STATUS TulmTestPreconfiguredMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
     const VEK_STATUS status =
-        CallSlot(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, false, stop);
+        CallTest(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, false, stop);
     if (status != VEK_NOT_IMPLEMENTED) return status;
     return RunGenericLoopback("MAC", TulmTestMacLoopback, adapter, stop);
 }
@@ -137,7 +137,7 @@ VEK_STATUS TulmTestPreconfiguredMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STO
 VEK_STATUS TulmTestPreconfiguredPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
     const VEK_STATUS status =
-        CallSlot(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, true, stop);
+        CallTest(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, true, stop);
     if (status != VEK_NOT_IMPLEMENTED) return status;
     const bool copper = VekGetMediaType(adapter->VekHandle) == VEK_MEDIA_COPPER;
     return RunGenericLoopback("PHY", copper ? TulmTestPhyLoopback : TulmTestTcvrLoopback, adapter,
@@ -156,12 +156,12 @@ VEK_STATUS TulmTestPreconfiguredSwitchLoopback(TULM_ADAPTER_NODE* adapter, TULM_
 
 VEK_STATUS TulmTestExtendedMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, false, stop);
+    return CallTest(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, false, stop);
 }
 
 VEK_STATUS TulmTestExtendedPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
-    return CallSlot(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, true, stop);
+    return CallTest(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, true, stop);
 }
 
 VEK_STATUS TulmTestPreconfiguredLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {

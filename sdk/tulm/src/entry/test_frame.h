@@ -54,12 +54,33 @@ VEK_STATUS CallSlot(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot, const ARGUMEN
     return (adapter->Functions.*slot)(adapter, arguments...);
 }
 
+// A test that reads little may pass although the adapter has gone and all its registers read ones.
+// A single access that was lost reads the same.
+inline VEK_STATUS RequireAnswer(const TULM_ADAPTER_NODE* adapter, VEK_STATUS status) {
+    if (status != VEK_SUCCESS) return status;
+    for (uint32_t attempt = 0; attempt < 2; ++attempt) {
+        uint32_t value = 0;
+        if (VekReadMacRegister32(adapter->VekHandle, adapter->AnsweringRegister, &value) ==
+                VEK_SUCCESS &&
+            value != UINT32_MAX) {
+            return VEK_SUCCESS;
+        }
+    }
+    return _TulmMakeStatus(TULM_ADAPTER_NOT_READY);
+}
+
+// Calls the slot of a test. It passes only on an adapter that still answers.
+template <typename SLOT, typename... ARGUMENTS>
+VEK_STATUS CallTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot, const ARGUMENTS&... arguments) {
+    return RequireAnswer(adapter, CallSlot(adapter, slot, arguments...));
+}
+
 // The same as a test in progress.
 template <typename SLOT, typename... ARGUMENTS>
 VEK_STATUS RunTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot, const ARGUMENTS&... arguments) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const TEST_IN_PROGRESS test(adapter);
-    return CallSlot(adapter, slot, arguments...);
+    return CallTest(adapter, slot, arguments...);
 }
 
 // The same for a test that shows its phases in the test state by itself. They end with it.
@@ -68,7 +89,7 @@ VEK_STATUS RunPhasedTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
                          const ARGUMENTS&... arguments) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const uint32_t before = adapter->TestState;
-    const VEK_STATUS status = CallSlot(adapter, slot, arguments...);
+    const VEK_STATUS status = CallTest(adapter, slot, arguments...);
     adapter->TestState = before;
     return status;
 }

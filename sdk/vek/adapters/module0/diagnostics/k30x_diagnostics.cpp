@@ -34,6 +34,7 @@
 #include "module0/diagnostics/k30x_register_tests.h"
 #include "module0/diagnostics/k30x_tdr_verdicts.h"
 #include "module0/diagnostics/k30x_test_list.h"
+#include "module0/hardware/common/dovra_registers.h"
 #include "module0/link/k30x_link_modes.h"
 #include "module0/phy/k30x_phy.h"
 #include "module0/traffic/k30x_statistics.h"
@@ -261,6 +262,7 @@ bool FindsCopper(const TULM_ADAPTER_NODE* adapter) {
 }  // namespace
 
 VEK_STATUS _TulmK30xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = DOVRA_STATUS;
     const VEK_MAC_TYPE index = K30xIndexOf(adapter);
     const bool copper = FindsCopper(adapter);
     TABLE* table = &adapter->Functions;

@@ -120,7 +120,7 @@ TEST(K30xHardwareTests, EndWhenAllRegistersReadOnes) {
     for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
         ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
     // The coalescing test comes behind one that leaves extended descriptors.
-    for (const uint32_t test : {2, 3, 5, 6, 8, 18, 20, 50, 31, 41, 44, 46, 49, 52, 1}) {
+    for (const uint32_t test : {2, 3, 4, 5, 6, 8, 11, 18, 20, 50, 31, 41, 44, 46, 49, 52, 55, 1}) {
         EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
     }
 }

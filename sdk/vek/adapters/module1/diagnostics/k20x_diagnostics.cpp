@@ -133,6 +133,7 @@ bool _TulmK20xLoopsInMacOnly(const TULM_ADAPTER_NODE* adapter) {
 }
 
 VEK_STATUS _TulmK20xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = K20X_STATUS;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     table->Loopback = _TulmK20xLoopback;
     table->TransmitAndReceiveSamePacket = _TulmTransmitAndReceivePacketByPacket;

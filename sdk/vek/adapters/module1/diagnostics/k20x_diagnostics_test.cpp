@@ -87,6 +87,8 @@ TEST(K20xDiagnostics, FindsDefects) {
          TULM_TEST_PHY_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
         {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x20); },
          TULM_TEST_MAC_LOOPBACK, VEK_TIMEOUT},
+        {"the same, and no packets", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x20); },
+         TULM_TEST_FLASH, TULM_ADAPTER_NOT_READY},
         {"no cable", [](BENCH& b) { K20xModelPlugCable(b.Device, false); }, TULM_TEST_LINK,
          TULM_LINK_TEST_FAILED},
         {"no cable for the plug", [](BENCH& b) { K20xModelPlugCable(b.Device, false); },

@@ -117,6 +117,7 @@ VEK_STATUS _TulmV12xTestMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
 }  // namespace
 
 VEK_STATUS _TulmV12xInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = PEXA_STATUS;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     table->Loopback = _TulmV12xLoopback;
     table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;

@@ -36,6 +36,8 @@ TEST(V12xDiagnostics, FindsDefects) {
          TULM_TEST_MAC_LOOPBACK, TULM_PACKET_VALIDATION_FAILED},
         {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x7000); },
          TULM_TEST_MAC_LOOPBACK, VEK_RESOURCE_UNAVAILABLE},
+        {"the same, and no packets", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x7000); },
+         TULM_TEST_LINK, TULM_ADAPTER_NOT_READY},
         {"no cable", [](BENCH& b) { V12xModelPlugCable(b.Device, false); }, TULM_TEST_LINK,
          TULM_LINK_TEST_FAILED},
     };

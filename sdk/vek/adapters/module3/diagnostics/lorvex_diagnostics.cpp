@@ -35,6 +35,7 @@
 #include "module3/diagnostics/lorvex_queue_tests.h"
 #include "module3/diagnostics/lorvex_receive_tests.h"
 #include "module3/diagnostics/lorvex_register_tests.h"
+#include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/phy/lorvex_phy_codes.h"
 #include "module3/link/lorvex_link_control.h"
@@ -329,6 +330,7 @@ void FillByPhy(const TULM_ADAPTER_NODE* adapter, TULM_DIAGNOSTICS_FUNCTION_TABLE
 }  // namespace
 
 VEK_STATUS _TulmLorvexInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = LORVEX_STATUS;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     FillForAll(table);
     FillByMacType(VekGetMacType(adapter->VekHandle), table);

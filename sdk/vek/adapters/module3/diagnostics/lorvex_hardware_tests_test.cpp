@@ -124,7 +124,7 @@ TEST(LorvexDefects, RegistersThatReadAllOnesEndEveryTest) {
     ShrinkPacketBuffer(bench.Handle);
     for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)
         ModelForceBits(bench.Device, offset, UINT32_MAX, UINT32_MAX);
-    for (const uint32_t test : {1, 2, 3, 5, 6, 8, 18, 44, 64, 50, 37, 39}) {
+    for (const uint32_t test : {1, 2, 3, 4, 5, 6, 8, 11, 18, 44, 63, 64, 50, 37, 39}) {
         EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
     }
 }

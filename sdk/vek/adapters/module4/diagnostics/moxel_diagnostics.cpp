@@ -9,6 +9,7 @@
 #include "module4/diagnostics/moxel_tests.h"
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_phy.h"
+#include "module4/moxel_registers.h"
 #include "tulm/tests.h"
 
 namespace {
@@ -82,6 +83,7 @@ VEK_STATUS _TulmMoxelTestEeprom(TULM_ADAPTER_NODE* adapter) {
 }  // namespace
 
 VEK_STATUS _TulmMoxelInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = MOXEL_RESET;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     table->Loopback = _TulmMoxelLoopback;
     table->TransmitAndReceiveSamePacket = _TulmMoxelTransmitAndReceiveSamePacket;

@@ -26,6 +26,7 @@
 #include "module5/diagnostics/brenq_protocol_engine_tests.h"
 #include "module5/diagnostics/brenq_register_tests.h"
 #include "module5/diagnostics/brenq_virtual_tests.h"
+#include "module5/hardware/brenq_registers.h"
 #include "module5/traffic/brenq_statistics.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
@@ -194,6 +195,7 @@ void FillOwnTests(uint16_t device, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
 }  // namespace
 
 VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = BRENQ_DEVICE_STATUS;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     FillOwnTests(adapter->VekHandle->Ids.DeviceId, table);
     table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;

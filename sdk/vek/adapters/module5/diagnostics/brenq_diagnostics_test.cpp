@@ -182,11 +182,7 @@ TEST(BrenqDiagnostics, RegistersThatReadAllOnesEndEveryTest) {
     bench.Bench.ExpectLeftovers = true;  // memory that the controller may still use is not freed
     const TEST_IDS tests = bench.Listed();
     MachinePokeConfig(bench.Device, 4, 2, 0);  // the function no longer answers
-    for (const uint32_t test : tests) {
-        // These two read nothing in which all ones could be told from a good value.
-        if (test == TULM_TEST_FLASH_SECURITY || test == TULM_TEST_FLASH) continue;
-        EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
-    }
+    for (const uint32_t test : tests) EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
 }
 
 struct BrenqTestList : testing::TestWithParam<const char*> {};

@@ -8,6 +8,7 @@
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "module6/diagnostics/jorsk_tests.h"
+#include "module6/hardware/jorsk_registers.h"
 #include "module6/jorsk_adapter.h"
 #include "module6/jorsk_link.h"
 
@@ -70,6 +71,7 @@ VEK_STATUS _TulmJorskGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
 }  // namespace
 
 VEK_STATUS _TulmJorskInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
+    adapter->AnsweringRegister = JORSK_CONTROL;
     TULM_DIAGNOSTICS_FUNCTION_TABLE* table = &adapter->Functions;
     table->Loopback = _TulmJorskLoopback;
     table->TransmitAndReceiveSamePacket = _TulmGenericTransmitAndReceiveSamePacket;

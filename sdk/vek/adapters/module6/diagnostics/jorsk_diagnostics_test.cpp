@@ -63,6 +63,8 @@ TEST(JorskDiagnostics, FindsDefects) {
          TULM_TEST_PUSH_MODE, TULM_PACKET_VALIDATION_FAILED},
         {"registers that read all ones", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x5'0000); },
          TULM_TEST_SWITCH_LOOPBACK, VEK_TRANSMIT_TIMEOUT},
+        {"the same, and no packets", [](BENCH& b) { b.MakeRegistersReadAllOnes(0x5'0000); },
+         TULM_TEST_LINK, TULM_ADAPTER_NOT_READY},
         {"a changed flash byte", [](BENCH& b) { JorskModelFlash(b.Device).Bytes[0x4100] ^= 1; },
          TULM_TEST_FLASH, TULM_FLASH_TEST_FAILED, "checksums were incorrect\n"},
         {"a bank bit that points elsewhere", [](BENCH& b) { ChangeFlashByte(b, 11, 1); },

@@ -7,6 +7,7 @@
 #include "module3/hardware/common/lorvex_link.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/hardware/v129/lorvex_V129_link.h"
+#include "module3/link/lorvex_link_control.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
@@ -386,6 +387,8 @@ VEK_STATUS FindInPhy(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_
 }
 
 VEK_STATUS FindCopperLoopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
+    // Opening a port does not always ask for its PHY.
+    if (PhyType(handle) == LORVEX_PHY_UNKNOWN) (void)_VekLorvexInitializePhy(handle);
     if (PhyType(handle) == LORVEX_PHY_M88) return VEK_SUCCESS;
     if (!HasPhyLoopback(handle)) return VEK_NOT_IMPLEMENTED;
     VEK_STATUS status = VEK_SUCCESS;

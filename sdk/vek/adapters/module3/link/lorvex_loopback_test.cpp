@@ -232,7 +232,6 @@ TEST(LorvexLoopback, ACopperPhyIsSwitchedWithTheMacAndNothingElseChanges) {
     };
     for (const auto& c : cases) {
         LORVEX_OPEN_BENCH bench(c.device);
-        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
         uint16_t& phy = LorvexModelPhy(bench.Device).Registers[c.place];
         phy = c.others;
         ModelSetRegister(bench.Device, 0x4330, 0x7'0000);

@@ -46,7 +46,8 @@ VEK_STATUS FindBlockOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t* block, uint16_
     if (status != VEK_SUCCESS) return status;
     if (!LeadsToBlock(map_version, pointer)) return VEK_NOT_ENABLED;
     *block = BlockWord(pointer);
-    return VekReadEeprom16(handle, *block, length);
+    status = VekReadEeprom16(handle, *block, length);
+    return status == VEK_SUCCESS && *length == BRENQ_NVM_ERASED_WORD ? VEK_NOT_ENABLED : status;
 }
 
 VEK_STATUS ReadItemsOfDevice(VEK_ADAPTER_HANDLE handle, uint32_t block, uint16_t length,
@@ -67,7 +68,8 @@ VEK_STATUS FindBlockOfImage(const uint16_t* image, uint32_t word_count, uint32_t
         return VEK_NOT_ENABLED;
     }
     *block = BlockWord(image[kFeatureBlockPointer]);
-    return *block < word_count ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD;
+    if (*block >= word_count) return VEK_FLASH_IMAGE_BAD;
+    return image[*block] == BRENQ_NVM_ERASED_WORD ? VEK_NOT_ENABLED : VEK_SUCCESS;
 }
 
 VEK_STATUS CommandStatus(brenq_status result) {

@@ -96,6 +96,7 @@ TEST(BrenqFeatureBlock, IsReadAlikeFromDeviceAndImage) {
         {"by words, with an odd length", 0x7000, 7, 3, VEK_SUCCESS, 3},
         {"by sectors", 0x800E, 4, 3, VEK_SUCCESS, 2},
         {"empty", 0x7000, 0, 3, VEK_SUCCESS, 0},
+        {"erased", 0x7000, 0xFFFF, 3, VEK_NOT_ENABLED, 0},
         {"too little room", 0x7000, 6, 2, VEK_NOT_ENOUGH_SPACE, 3},
         {"absent", 0x7FFF, 6, 3, VEK_NOT_ENABLED, 0},
         {"unset", 0, 6, 3, VEK_NOT_ENABLED, 0},

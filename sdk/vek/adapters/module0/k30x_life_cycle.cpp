@@ -13,6 +13,7 @@
 #include "module0/k30x_set_up.h"
 #include "module0/link/k30x_link_registers.h"
 #include "module0/link/k30x_link_settings.h"
+#include "module0/link/k30x_loopback.h"
 #include "module0/link/k30x_power.h"
 #include "module0/phy/k30x_phy.h"
 #include "module0/traffic/k30x_rings.h"
@@ -107,6 +108,14 @@ void DetectPhyBeforeReset(VEK_ADAPTER_HANDLE handle) {
         (void)_VekK30xInitPhyParamsIfNeeded(handle);
         VekDelayMilliseconds(1);
     }
+}
+
+// A PHY behind SGMII has only a software reset, which does not end its loopback.
+void LeaveLoopback(VEK_ADAPTER_HANDLE handle) {
+    if (_VekK30xInterface(handle)->LoopbackMode == VEK_LOOPBACK_NONE) return;
+    VEK_LINK_SETTINGS settings = {};
+    settings.LoopbackMode = VEK_LOOPBACK_NONE;
+    (void)_VekK30xSetLoopbackMode(handle, &settings);
 }
 
 void ResetLinkSide(VEK_ADAPTER_HANDLE handle) {
@@ -213,6 +222,7 @@ VEK_STATUS _VekK30xResetAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
     (void)_VekK30xStopAdapter(handle);
+    LeaveLoopback(handle);
     ResetLinkSide(handle);
 
     handle->EnabledOffloads = kOffloadsAfterReset;

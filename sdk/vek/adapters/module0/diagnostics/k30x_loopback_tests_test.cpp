@@ -81,6 +81,7 @@ TEST(K30xExternalLoopback, RunsTheSpeedsThatAreAskedAndPossibleUntilOneFails) {
     } cases[] = {
         {VEK_DEVICE_K361_T1, {5, 5, 5, 0, 0, 0}, true, VEK_SUCCESS, 3},
         {VEK_DEVICE_ZWB2_T1, {0, 5, 0, 0, 0, 0}, true, VEK_SUCCESS, 1},
+        {VEK_DEVICE_K461_G1, {5, 5, 5, 0, 0, 0}, true, VEK_SUCCESS, 3},
         {VEK_DEVICE_K305_T1, {0, 0, 5, 0, 0, 0}, false, VEK_SUCCESS, 0},
         {VEK_DEVICE_K361_T1, {0, 0, 0, 5, 5, 5}, true, VEK_INVALID_PARAMETER, 0},
         {VEK_DEVICE_K361_T1,

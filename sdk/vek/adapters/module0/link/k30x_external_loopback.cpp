@@ -53,8 +53,7 @@ void LoopBelowGigabit(VEK_ADAPTER_HANDLE handle, uint32_t speed) {
 }
 
 void LoopK461(VEK_ADAPTER_HANDLE handle) {
-    _VekK30xPlay(handle, {PhyWrite(K30X_M88_STUB_TEST, K30X_M88_STUB_TEST_ON),
-                          MacClear(DOVRA_CTRL_EXT, K30X_CTRL_EXT_LINK_MODE)});
+    _VekK30xPlay(handle, {PhyWrite(K30X_M88_STUB_TEST, K30X_M88_STUB_TEST_ON)});
     uint16_t control = 0;
     if (VekReadPhyRegister16Ex(handle, PAGED_CONTROL.Page, PAGED_CONTROL.Number, &control) ==
         VEK_SUCCESS) {

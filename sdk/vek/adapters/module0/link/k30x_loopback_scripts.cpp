@@ -96,7 +96,6 @@ bool _VekK461SetPhyLoopback(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
         known = true;
         VekDebugPrint(VEK_TRACE_LINK, "Setting K461 PHY into loopback at %d Mbps\n", speed);
         _VekK30xPlay(handle, {
-                                 MacClear(DOVRA_CTRL_EXT, K30X_CTRL_EXT_LINK_MODE),
                                  MacForce(row.Control | K30X_CTRL_FORCED_FULL_DUPLEX),
                                  PhyChange(PHY_MAC_CONTROL, PHY_MAC_CONTROL_SPEED,
                                            row.MacSideSpeed | PHY_LINE_LOOPBACK),

@@ -55,6 +55,19 @@ TEST(K30xLoopback, EveryMacIndexLoopsAFrameInItsMacAndItsPhy) {
     }
 }
 
+TEST(K30xLoopback, AResetGivesAPhyBehindSgmiiItsLinkBack) {
+    for (const uint16_t device : {VEK_DEVICE_K475_G1, VEK_DEVICE_K461_G1}) {
+        SCOPED_TRACE(testing::Message() << std::hex << device);
+        K30X_OPEN_BENCH bench(device);
+        ASSERT_EQ(K30xStartInLoopback(bench.Handle, VEK_LOOPBACK_PHY), VEK_SUCCESS);
+        EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(60)), TestFrame(60));
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        const VEK_LINK_STATE state = SettledState(bench.Handle);
+        EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
+        EXPECT_EQ(state.LinkSpeedDuplex, VEK_SPEED_1G);
+    }
+}
+
 TEST(K30xLoopback, EverySerdesLoopsAFrameInTheDark) {
     for (const uint16_t device : {VEK_DEVICE_K302_F1, VEK_DEVICE_K361_F1, VEK_DEVICE_K365_S1,
                                   VEK_DEVICE_K366_S1, VEK_DEVICE_K330_S1, VEK_DEVICE_K461_S1}) {

@@ -16,6 +16,18 @@ bool IsUnused(const VEK_K30X_DESCRIPTOR& descriptor) {
     return (descriptor.Word[0] | descriptor.Word[1] | descriptor.Word[2] | descriptor.Word[3]) == 0;
 }
 
+// With fewer left a packet may be refused.
+constexpr uint32_t kSpareBuffers = 4;
+
+// What is loaded keeps its buffers for the next burst, as long as the pool has others.
+void ReleaseFinished(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
+                     uint32_t index) {
+    if (K30xLoaded(control, index) == K30X_NOT_LOADED ||
+        _VekCountFreeTransmitBuffers(handle) < kSpareBuffers) {
+        K30xReleaseBufferOf(handle, control, queue, index);
+    }
+}
+
 uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue) {
     uint32_t counted = 0;
     uint32_t contexts = 0;  // right before the descriptor that is looked at
@@ -33,7 +45,7 @@ uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
             break;
         }
         contexts = 0;
-        K30xReleaseBufferOf(handle, control, queue, index);
+        ReleaseFinished(handle, control, queue, index);
     }
     return counted != 0 ? counted - 1 : 0;
 }
@@ -50,7 +62,7 @@ VEK_STATUS CountFromHead(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
     // The descriptor at the head is not finished.
     for (uint32_t index = head, left = *free; left != 0; --left) {
         index = K30xPreviousIndex(control, index);
-        K30xReleaseBufferOf(handle, control, queue, index);
+        ReleaseFinished(handle, control, queue, index);
     }
     return VEK_SUCCESS;
 }

@@ -199,16 +199,22 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
 }
 
 // False: nothing is loaded there. In a ring that was loaded whole, whatever else has taken a place
-// makes room for the packet before it.
-bool MakeReady(VEK_K30X_TX_CONTROL* control, uint32_t index) {
+// makes room for the last loaded packet before it.
+bool MakeReady(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
+               uint32_t index) {
     uint32_t from = index;
     uint32_t& kind = K30xLoaded(control, index);
     if (kind == K30X_LOADED_ONCE) {
         kind = K30X_NOT_LOADED;
     } else if (kind == K30X_NOT_LOADED) {
-        from = K30xPreviousIndex(control, index);
-        if (K30xLoaded(control, from) != K30X_LOADED_FOR_GOOD) return false;
+        do {
+            from = K30xPreviousIndex(control, from);
+            if (from == index) return false;
+        } while (K30xLoaded(control, from) != K30X_LOADED_FOR_GOOD);
         kind = K30X_LOADED_FOR_GOOD;
+        K30xReleaseBufferOf(handle, control, queue, index);
+        control->buffer_indices[index] = control->buffer_indices[from];
+        (void)_VekAddTransmitBufferReference(handle, control->buffer_indices[from], queue);
     }
     VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[from]);
     descriptor.Word[3] &= ~K30X_TX_DONE;
@@ -216,7 +222,8 @@ bool MakeReady(VEK_K30X_TX_CONTROL* control, uint32_t index) {
     return true;
 }
 
-VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t* count) {
+VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count) {
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     // A tail that went all the way round would say that the ring is empty.
     const uint32_t most = std::min(*count, control->descriptor_count - 1);
@@ -226,7 +233,7 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, u
             VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,
             "Tail value is incorrect (out of the Tx descriptor count range), Index = %d\n", index);
     }
-    for (*count = 0; *count < most && MakeReady(control, index); ++*count) {
+    for (*count = 0; *count < most && MakeReady(handle, control, queue, index); ++*count) {
         index = K30xNextIndex(control, index);
     }
     _VekK30xWriteRegister(handle, control->tail_register, index);
@@ -327,11 +334,11 @@ VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, co
         if (status != VEK_SUCCESS) return status;
     } else {
         uint32_t free = 0;
-        counted = VekGetTransmitResourceCountOnQueue(handle, queue, &free);
+        counted = VekGetTransmitDescriptorCountOnQueue(handle, queue, &free);
         *count = std::min(*count, free);
         VekDebugPrint(VEK_TRACE_TRANSMIT, "Packet Count = %d\n", *count);
     }
-    const VEK_STATUS status = SendLoaded(handle, K30xTxQueue(handle, queue), count);
+    const VEK_STATUS status = SendLoaded(handle, queue, count);
     if (status == VEK_SUCCESS) return counted == VEK_HARDWARE_FAILURE ? counted : VEK_SUCCESS;
     *count = 0;
     return status;

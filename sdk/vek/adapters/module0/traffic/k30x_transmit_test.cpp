@@ -153,11 +153,13 @@ TEST(K30xTransmit, ABatchRepeatsThePacketsThatGotABuffer) {
     const struct {
         const char* what;
         uint32_t buffers, count, sent, different;
+        uint32_t kept = 0;  // for the next burst
     } cases[] = {
         {"more descriptors than packets", 64, 25, 25, 10},
         {"fewer", 64, 4, 4, 4},
         {"none", 64, 0, 0, 1},
-        {"the whole ring, with few buffers", 6, 0xFFFF'FFFF, 31, 6},
+        {"the whole ring", 64, 0xFFFF'FFFF, 31, 10, 10},
+        {"the whole ring, with few buffers", 6, 0xFFFF'FFFF, 31, 6, 2},
     };
     TEST_FRAME data;
     for (uint32_t n = 0; n < 10; ++n) std::ranges::copy(TestFrame(80, n), std::back_inserter(data));
@@ -175,7 +177,7 @@ TEST(K30xTransmit, ABatchRepeatsThePacketsThatGotABuffer) {
         EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
         EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
         FreeDescriptors(bench);
-        EXPECT_EQ(FreeBuffers(bench), c.buffers);
+        EXPECT_EQ(FreeBuffers(bench), c.buffers - c.kept);
     }
 }
 
@@ -248,6 +250,16 @@ TEST(K30xTransmit, ARingIsLoadedAndSentAgainAndAgain) {
             }
         }
         EXPECT_GE(FreeBuffers(bench), 63u);
+
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_SUCCESS);
+        for (uint32_t n = 0; n < 300; ++n) {  // other frames take its places and use up the pool
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(80), n % 2), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
+            if (n % 8 != 0) continue;
+            uint32_t count = 1;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, 69));
+        }
     }
 }
 

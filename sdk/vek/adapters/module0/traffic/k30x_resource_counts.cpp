@@ -92,6 +92,14 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) 
     return VEK_HEAD_WRITEBACK_FAILED;
 }
 
+// A queue gets its buffers back only when it is counted, which may not happen again.
+void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    for (uint32_t other = 0; K30xTxQueue(handle, other) != nullptr; ++other) {
+        uint32_t unused = 0;
+        if (other != queue) (void)CountFree(handle, other, &unused);
+    }
+}
+
 VEK_STATUS CountFilled(VEK_ADAPTER_HANDLE handle, VEK_K30X_RX_CONTROL* control, uint32_t* filled) {
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     const uint32_t size = control->descriptor_count;
@@ -150,7 +158,11 @@ VEK_STATUS _VekK30xGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, 
                                                      uint32_t* count) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     uint32_t free = 0;
-    const VEK_STATUS status = CountFree(handle, queue, &free);
+    VEK_STATUS status = VEK_SUCCESS;
+    K30xWithTxRings(handle, [&] {
+        status = CountFree(handle, queue, &free);
+        if (_VekCountFreeTransmitBuffers(handle) < kSpareBuffers) ReclaimFromOthers(handle, queue);
+    });
     if (count == nullptr) return VEK_INVALID_PARAMETER;
     *count = free;
     return status;

@@ -17,7 +17,8 @@ VEK_STATUS _VekK30xSetResourceCalculationMethod(VEK_ADAPTER_HANDLE handle, uint3
 // The methods that can be set, ORed.
 uint32_t _VekK30xGetDefaultResourceCalculationMethod(VEK_ADAPTER_HANDLE handle, uint8_t transmit);
 
-// Also gives the buffers of the frames that have left back to the pool.
+// Also gives the buffers of the frames that have left back to the pool; those of all queues when it
+// has hardly any left.
 VEK_STATUS _VekK30xGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                      uint32_t* count);
 // By head and tail the count includes the one descriptor that the controller never owns.

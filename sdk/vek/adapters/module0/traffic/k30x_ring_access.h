@@ -126,6 +126,16 @@ inline uint32_t& K30xLoaded(VEK_K30X_TX_CONTROL* control, uint32_t index) {
 
 // ---- Buffers
 
+// For all that moves a transmit ring on or gives its buffers back: a queue that finds the pool
+// empty looks at every ring. `work` must not come here again.
+template <typename Work>
+void K30xWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
+    VEK_SPIN_LOCK* lock = &_VekK30xInterface(handle)->TxRingsLock;
+    VekAcquireSpinLock(lock);
+    work();
+    VekReleaseSpinLock(lock);
+}
+
 // Of the pool and of every receive ring.
 uint32_t K30xBufferSize();
 // Gives the descriptor's pool buffer back, if it has one.

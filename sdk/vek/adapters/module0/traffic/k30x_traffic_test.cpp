@@ -61,7 +61,15 @@ TEST(K30xTraffic, PreloadedFramesArriveInEveryFormat) {
 
 TEST(K30xTraffic, EveryQueueOfTheK366Sends) {
     K30X_LOOP_BENCH bench(K30X_K366, 1);
+    // The first ones use up the pool, and are not used again.
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
     for (uint32_t queue = 0; queue < 16; ++queue) {
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        while (SendTestFrame(bench.Handle, TestFrame(60), queue) == VEK_SUCCESS) continue;
+    }
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    while (!ReceiveTestFrame(bench.Handle).empty()) continue;
+    for (uint32_t queue = 16; queue-- != 0;) {
         ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
         const TEST_FRAME frame = TestFrame(100, queue);
         ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 100, 0, nullptr),

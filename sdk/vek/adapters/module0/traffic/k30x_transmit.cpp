@@ -58,17 +58,14 @@ bool HasRoomFor(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_
            (free == kReservedDescriptors && (descriptor.Word[2] & K30X_TX_END_OF_PACKET));
 }
 
-VEK_STATUS AttachPacket(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
-                        const void* packet, uint32_t length, VEK_K30X_DESCRIPTOR* descriptor) {
+// *taken is the packet's buffer in the pool.
+VEK_STATUS AttachPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
+                        uint32_t length, VEK_K30X_DESCRIPTOR* descriptor, uint32_t* taken) {
     if (length > handle->TransmitBuffers.BufferSize) return VEK_INVALID_PARAMETER;
-    const uint32_t taken = _VekGetFreeTransmitBuffer(handle, queue);
-    if (taken == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-    // A count by head and tail never reaches the descriptor at the tail, which a batch may have
-    // used.
-    K30xReleaseBufferOf(handle, control, queue, control->next_to_use);
-    control->buffer_indices[control->next_to_use] = taken;
+    *taken = _VekGetFreeTransmitBuffer(handle, queue);
+    if (*taken == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
 
-    const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[taken];
+    const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[*taken];
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Copying buffer - transmit flags = NULL\n");
     VekUserToKernelMemcpy(buffer.Address, packet, length);
     K30xSetBufferAddress(descriptor, buffer.PhysicalAddress);
@@ -93,7 +90,7 @@ VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t pol
         return (K30xReadDescriptor(&control->ring[last]).Word[3] & K30X_TX_DONE) != 0;
     });
     if (!sent) return VEK_TRANSMIT_TIMEOUT;
-    K30xReleaseBufferOf(handle, control, queue, last);
+    K30xWithTxRings(handle, [&] { K30xReleaseBufferOf(handle, control, queue, last); });
     return VEK_SUCCESS;
 }
 
@@ -193,7 +190,9 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t
     batch.Buffers = VekAllocate<uint32_t>(batch.Packets);
     if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
     VEK_STATUS status = CopyToPool(handle, queue, &batch);
-    if (status == VEK_SUCCESS) status = FillRing(handle, control, queue, batch, *count);
+    if (status == VEK_SUCCESS) {
+        K30xWithTxRings(handle, [&] { status = FillRing(handle, control, queue, batch, *count); });
+    }
     VekFreeMemory(batch.Buffers);
     return status;
 }
@@ -233,11 +232,13 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count
             VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,
             "Tail value is incorrect (out of the Tx descriptor count range), Index = %d\n", index);
     }
-    for (*count = 0; *count < most && MakeReady(handle, control, queue, index); ++*count) {
-        index = K30xNextIndex(control, index);
-    }
-    _VekK30xWriteRegister(handle, control->tail_register, index);
-    control->next_to_use = index;
+    K30xWithTxRings(handle, [&] {
+        for (*count = 0; *count < most && MakeReady(handle, control, queue, index); ++*count) {
+            index = K30xNextIndex(control, index);
+        }
+        _VekK30xWriteRegister(handle, control->tail_register, index);
+        control->next_to_use = index;
+    });
     return VEK_SUCCESS;
 }
 
@@ -286,16 +287,23 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, u
         !HasRoomFor(handle, control, queue, placed, packet != nullptr)) {
         return VEK_RESOURCE_UNAVAILABLE;
     }
+    uint32_t buffer = VEK_NO_TRANSMIT_BUFFER;
     if (packet != nullptr && !IsContext(placed)) {
-        const VEK_STATUS status = AttachPacket(handle, control, queue, packet, length, &placed);
+        const VEK_STATUS status = AttachPacket(handle, queue, packet, length, &placed, &buffer);
         if (status != VEK_SUCCESS) return status;
         memcpy(descriptor, &placed, sizeof placed);
     }
 
     K30xTraceDescriptor("Transmitting with: Tx Desc:", placed);
-    K30xWriteDescriptor(&control->ring[control->next_to_use], placed);
-    K30xLoaded(control, control->next_to_use) = K30X_NOT_LOADED;
-    control->next_to_use = K30xNextIndex(control, control->next_to_use);
+    K30xWithTxRings(handle, [&] {
+        const uint32_t index = control->next_to_use;
+        // It may hold a loaded packet, and a count by head and tail never reaches it.
+        K30xReleaseBufferOf(handle, control, queue, index);
+        control->buffer_indices[index] = buffer;
+        K30xLoaded(control, index) = K30X_NOT_LOADED;
+        K30xWriteDescriptor(&control->ring[index], placed);
+        control->next_to_use = K30xNextIndex(control, index);
+    });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Tailoffset = 0x%08X and NextAvailDesc = %08X\n",
                   control->tail_register, control->next_to_use);
     _VekK30xWriteRegister(handle, control->tail_register, control->next_to_use);

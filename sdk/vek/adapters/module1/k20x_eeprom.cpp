@@ -281,9 +281,10 @@ VEK_STATUS _VekK20xReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16
 
 VEK_STATUS _VekK20xReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {
     if (address == nullptr) return VEK_INVALID_PARAMETER;
+    VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t word = 0; word < ADDRESS_WORDS; ++word) {
         uint16_t value = 0;
-        (void)_VekK20xReadEeprom16(handle, word, &value);
+        status = VekFirstFailure(status, _VekK20xReadEeprom16(handle, word, &value));
         VekDebugPrint(VEK_TRACE_START, "%d) offset = %d, EepromWord = %04X\n", 2 * word, word,
                       value);
         address[2 * word] = static_cast<uint8_t>(value);
@@ -291,7 +292,7 @@ VEK_STATUS _VekK20xReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* add
     }
     VekDebugPrint(VEK_TRACE_START, "%s: MacAddress = %02X-%02X-%02X-%02X-%02X-%02X\n", __func__,
                   address[0], address[1], address[2], address[3], address[4], address[5]);
-    return VEK_SUCCESS;
+    return status;
 }
 
 bool _VekK20xIsEepromWord13Valid(VEK_ADAPTER_HANDLE handle) {

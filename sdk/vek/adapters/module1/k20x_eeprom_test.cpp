@@ -117,6 +117,18 @@ TEST(K20xEeprom, NoFailedAccessPassesForAWriteOrReachesAnotherWord) {
     }
 }
 
+TEST(K20xEeprom, NoFailedAccessGivesAnotherAddress) {
+    K20X_BENCH bench(std::string("\n") + kDriverMode, VEK_INIT_SHADOW_RAM);
+    FailEachStep({MACHINE_REQUEST, 7}, [&](FAILING_STEP& step) {
+        uint8_t address[6] = {};
+        step.Arm();
+        const VEK_STATUS status = VekReadAdapterMacAddress(bench.Handle, address);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        if (status != VEK_SUCCESS) return;
+        EXPECT_EQ(0, memcmp(address, WordsOf(bench.Device).data(), sizeof address));
+    });
+}
+
 TEST(K20xEeprom, ASmallPartIsReadRightThoughTheOpeningDidNotLookAtIt) {
     K20X_BENCH bench("words=64", kTrafficFlags);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);

@@ -467,8 +467,10 @@ VEK_STATUS _VekK20xIssueFirstCb(VEK_ADAPTER_HANDLE handle) {
                                "_VekK20xExecuteCb: ResourceCount = %d\n", count);
     }
     WriteCommand(area->CbToSend->Block, COMMAND_SUSPEND);
-    (void)_VekK20xIssueUnitCommand(handle, K20X_START_COMMAND_UNIT,
-                                   area->CbToSend->PhysicalAddress);
+    const VEK_STATUS status =
+        _VekK20xIssueUnitCommand(handle, K20X_START_COMMAND_UNIT, area->CbToSend->PhysicalAddress);
+    // A controller that takes no command shows at the next one, but a lost access does not.
+    if (status != VEK_SUCCESS && status != VEK_TIMEOUT) return status;
     area->CbToSend = area->CbToSend->Next;
     area->CommandUnitRunning = true;
     return VEK_SUCCESS;

@@ -3,6 +3,7 @@
 #include "machine/parts/wire.h"
 #include "module1/k20x_fixture.h"
 #include "module1/k20x_register_access.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -101,6 +102,22 @@ TEST(K20xRings, AreUsableAsSoonAsTheyAreAllocated) {
         }
         ExpectFramesTravel(bench.Handle, peer, {.Frames = 50, .Burst = 5});
     }
+}
+
+TEST(K20xTransmit, AUnitThatDidNotStartIsReported) {
+    K20X_BENCH bench(std::string("\n") + kDriverMode);
+    bench.ExpectLeftovers = true;  // some of the requests link a command block
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+        step.Arm();
+        VEK_STATUS status = VekSetTransmitUnit(bench.Handle, 1);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        if (status != VEK_SUCCESS) status = VekSetTransmitUnit(bench.Handle, 1);
+        EXPECT_EQ(status, VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, TestFrame(60).data(), 60, 5, nullptr),
+                  VEK_SUCCESS);
+    });
 }
 
 TEST(K20xReceive, IsSwitchedOnAgainAfterTheResetOfAStart) {

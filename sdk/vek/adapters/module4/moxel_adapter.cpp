@@ -9,6 +9,7 @@
 #include "module4/moxel_queues.h"
 #include "module4/moxel_registers.h"
 #include "module4/moxel_traffic.h"
+#include "registers/confirmed_read.h"
 #include "vek/pci.h"
 
 namespace {
@@ -24,7 +25,7 @@ constexpr uint32_t PROCESSOR_STATE = 0x00A0;
 constexpr uint32_t PROCESSOR_READY = 0x80;
 constexpr uint32_t TX_PAUSE = 0x2008;
 constexpr uint32_t LANE_CONTROL = 0x2808;
-constexpr BIT_FIELD LANE_CONTROL_RESET = Bits(0, 0);
+constexpr uint32_t LANE_CONTROL_RESET = 1;
 constexpr uint32_t LANE_DRIVE = 0x2834;
 constexpr uint32_t LANE_SETUP = 0x2838;
 constexpr uint32_t PORT_SETUP = 0x5004;
@@ -247,20 +248,21 @@ VEK_STATUS _VekMoxelStopAdapter(VEK_ADAPTER_HANDLE handle) {
 
 void _VekMoxelResetMac(VEK_ADAPTER_HANDLE handle) {
     (void)_VekMoxelIdentifyPhyOnce(handle);
-    uint32_t reset = _VekMoxelRead(handle, MOXEL_RESET);
-    if (_VekMoxelInterface(handle)->PhyType == MOXEL_PHY_SERDES) {
-        reset = RESET_WITH_SERDES_PHY;
-    } else {
-        reset &=
-            GetBits(reset, RESET_BOTH_PORTS) ? RESET_KEPT_OF_BOTH_PORTS : RESET_KEPT_OF_ONE_PORT;
+    uint32_t reset = 0;
+    if (_VekReadConfirmedMacRegister32(handle, MOXEL_RESET, &reset) == VEK_SUCCESS) {
+        if (_VekMoxelInterface(handle)->PhyType == MOXEL_PHY_SERDES) {
+            reset = RESET_WITH_SERDES_PHY;
+        } else {
+            reset &= GetBits(reset, RESET_BOTH_PORTS) ? RESET_KEPT_OF_BOTH_PORTS
+                                                      : RESET_KEPT_OF_ONE_PORT;
+        }
+        _VekMoxelWrite(handle, MOXEL_RESET, reset);
     }
-    _VekMoxelWrite(handle, MOXEL_RESET, reset);
 
     // Unlike the other lane registers, this one is counted by port.
     const uint32_t control = _VekMoxelMacRegister(handle, LANE_CONTROL);
     for (const uint32_t level : {1, 0}) {
-        const uint32_t value = _VekMoxelReadIndirect(handle, control);
-        _VekMoxelWriteIndirect(handle, control, PutBits(value, LANE_CONTROL_RESET, level));
+        _VekMoxelUpdateIndirect(handle, control, LANE_CONTROL_RESET, level);
     }
     _VekMoxelResetPort(handle);
     VekDelayMilliseconds(kMacResetMs);

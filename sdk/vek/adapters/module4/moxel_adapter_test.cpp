@@ -153,6 +153,14 @@ TEST(MoxelAdapter, BitEightChoosesWhatTheMacResetClears) {
         _VekMoxelResetMac(bench.Handle);
         EXPECT_EQ(LoggedWritesTo(0x30), (std::vector<uint32_t>{cleared, cleared | 0x1D}));
     }
+    MOXEL_BENCH bench(4, 0, kDriverMode);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ModelSetRegister(bench.Device, 0x30, 0xFFFF'0000);
+        step.Arm();
+        _VekMoxelResetMac(bench.Handle);
+        step.Disarm();
+        EXPECT_EQ(ModelRegister(bench.Device, 0x30) & 0xFFEE'0000, 0xFFEE'0000) << "another port's";
+    });
 }
 
 TEST(MoxelAdapter, OnlyTheResetOfAnUnstartedAdapterSetsTheControllerUp) {

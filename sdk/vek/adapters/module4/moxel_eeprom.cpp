@@ -140,12 +140,13 @@ VEK_STATUS MoveSettings(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32
     VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
     const uint32_t new_start = SettingsOfImage(image, word_count);
     const uint32_t address = new_start + SETTINGS_MAC_ADDRESS;
-    if (status != VEK_SUCCESS || new_start == 0 || new_start == start ||
-        address + MOXEL_MAC_ADDRESS_WORDS > word_count) {
+    if (status != VEK_SUCCESS || new_start == 0 || address + MOXEL_MAC_ADDRESS_WORDS > word_count) {
         return status;
     }
-    const uint32_t words[] = {address, address + 1, address + 2,
-                              FirstSection(image[0]) + SECTION_SIZE, 0u};
+    // The same place may lie behind a section 1 that moves.
+    const uint16_t first = FirstSection(image[0]);
+    if (new_start == start && first == MapOf(handle).SectionStart[0]) return VEK_SUCCESS;
+    const uint32_t words[] = {address, address + 1, address + 2, first + SECTION_SIZE, 0u};
     uint16_t old[std::size(words)];
     for (uint32_t i = 0; i < std::size(words); ++i) {
         status = VekFirstFailure(status, ReadTwice(handle, words[i], &old[i]));

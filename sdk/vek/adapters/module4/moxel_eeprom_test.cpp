@@ -91,32 +91,41 @@ TEST(MoxelEeprom, AnImageWrittenThroughOnePortMovesTheAddressForTheOther) {
 }
 
 TEST(MoxelEeprom, AfterAFailureANewTryStillFindsTheAddress) {
+    // Section 2 stays at word 37, behind a section 1 that moves from word 21 to 25.
+    WORDS other_way(128, 0x1111);
+    other_way[0] = 6;
+    other_way[26] = 3;
     // Only the first steps: then word 0 leads to the new place.
     struct {
         MACHINE_EVENT event;
         const char* mode;
         uint32_t stride, last;
-    } const cases[] = {{MACHINE_COMMAND, "", 3, 55}, {MACHINE_REQUEST, kDriverMode, 13, 800}};
+        WORDS image;
+        uint32_t place;  // of the address
+    } const cases[] = {{MACHINE_COMMAND, "", 3, 55, MovedImage(), 62},
+                       {MACHINE_REQUEST, kDriverMode, 13, 800, MovedImage(), 62},
+                       {MACHINE_COMMAND, "", 1, 55, other_way, 42}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.event);
+        SCOPED_TRACE(&c - cases);
         MOXEL_BENCH bench(4, 0, c.mode);
         const WORDS before = Words(bench);
         const WORDS address = Words(bench, 42, 3);
         const FAILURE_PLAN plan = {.Event = c.event, .Stride = c.stride, .Last = c.last};
         FailEachStep(plan, [&](FAILING_STEP& step) {
             for (uint32_t i = 0; i < before.size(); ++i) bench.SetWord(i, before[i]);
-            WORDS image = MovedImage();
+            WORDS image = c.image;
             step.Arm();
             const VEK_STATUS status =
                 VekWriteEepromImage(bench.Handle, image.data(), 128, 0, nullptr);
             EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
             if (status != VEK_SUCCESS) {
-                image = MovedImage();
+                image = c.image;
                 ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 128, 0, nullptr),
                           VEK_SUCCESS);
             }
-            EXPECT_EQ(Words(bench, 62, 3), address);
-            EXPECT_EQ(Words(bench, 64, 56), WORDS(&image[64], &image[120]));
+            EXPECT_EQ(Words(bench, c.place, 3), address);
+            EXPECT_EQ(Words(bench, c.place + 3, 55),
+                      WORDS(&image[c.place + 3], &image[c.place + 58]));
             EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         });
     }

@@ -81,6 +81,7 @@ void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     brenq_transmit_state& state = ring->transmit;
     VekKernelMemset(ring->ring, 0, ring->count * sizeof(BRENQ_SLOT));
     VekKernelMemset(state.head_writeback, 0, sizeof(uint32_t));
+    std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
     _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
     state.next_to_use = state.next_to_clean = state.reserved = 0;
     state.free_count = ring->count;
@@ -133,13 +134,16 @@ VEK_STATUS ContextStatus(brenq_status cleared, brenq_status set) {
 }
 
 // Contexts go with every stop and every ring that is freed, and a start programs no receive queue
-// but the first.
+// but the first. A lost access reads as none too, after which a ring in use would be emptied.
 template <typename Context>
 bool HasLostContext(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                     brenq_status (*read)(brenq_hw* hw, uint16_t queue, Context* context)) {
-    Context context{};
-    return read(_VekBrenqHw(handle), static_cast<uint16_t>(queue), &context) == BRENQ_SUCCESS &&
-           context.ring_base == 0;
+    const auto has_none = [&] {
+        Context context{};
+        return read(_VekBrenqHw(handle), static_cast<uint16_t>(queue), &context) == BRENQ_SUCCESS &&
+               context.ring_base == 0;
+    };
+    return has_none() && has_none();
 }
 
 // ---- The current queues

@@ -399,13 +399,18 @@ VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
     if (status != VEK_SUCCESS) *count = 0;
     if (*count == 0) return status;
 
-    for (uint32_t i = 0; i < *count; ++i) {
+    uint32_t sent = 0;
+    for (; sent < *count; ++sent) {
+        const BRENQ_SLOT& loaded = *_VekBrenqShadowSlot(*ring, slot);
+        if (loaded.Second == 0) break;  // never loaded
         const uint32_t buffer =
             std::exchange(_VekBrenqLoadedBuffer(*ring, slot), VEK_NO_TRANSMIT_BUFFER);
         _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
-        WriteSlot(*ring, slot, *_VekBrenqShadowSlot(*ring, slot));
+        WriteSlot(*ring, slot, loaded);
         slot = _VekBrenqNextIndex(slot, ring->count);
     }
+    *count = sent;
+    if (sent == 0) return VEK_SUCCESS;
     brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
     ring->transmit.next_to_use = slot;
     return VEK_SUCCESS;

@@ -209,7 +209,11 @@ TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
     uint32_t count = 4;
     ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_SUCCESS);
     BrenqModelHoldTransmit(bench.Device, true);
-    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    for (const uint32_t loaded : {4, 0}) {
+        count = UINT32_MAX;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, loaded);
+    }
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize - 1);
     BrenqModelHoldTransmit(bench.Device, false);
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);

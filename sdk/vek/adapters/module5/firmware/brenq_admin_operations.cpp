@@ -34,21 +34,38 @@ constexpr REGISTER_STEP kDisable[] = {
     Write(BRENQ_AQ_RECEIVE_LENGTH, 0),
 };
 
+// A lost access must not open another agent's queue to us.
 bool IsEnabled(brenq_hw* hw, uint32_t length_register) {
-    return GetBits(brenq_read_register(hw, length_register), BRENQ_AQ_LENGTH_ENABLE) != 0;
+    uint32_t length = BRENQ_REGISTER_UNREADABLE;
+    (void)brenq_read_confirmed(hw, length_register, &length);
+    return GetBits(length, BRENQ_AQ_LENGTH_ENABLE) != 0;
 }
 
 bool ToolsBaseIsOurRing(brenq_hw* hw) {
-    const uint64_t low = brenq_read_register(hw, BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_BASE_LOW);
-    const uint64_t high = brenq_read_register(hw, BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_BASE_HIGH);
-    return (high << 32 | low) == hw->aq.send.descriptors.physical;
+    uint32_t low = 0;
+    uint32_t high = 0;
+    (void)brenq_read_confirmed(hw, BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_BASE_LOW, &low);
+    (void)brenq_read_confirmed(hw, BRENQ_TOOLS_QUEUE + BRENQ_AQ_SEND_BASE_HIGH, &high);
+    return (uint64_t{high} << 32 | low) == hw->aq.send.descriptors.physical;
 }
 
-void TakeFreeToolsQueue(brenq_hw* hw) {
-    (void)brenq_adminq_reprogram(hw);
+// After a lost write the rest are not made, and the queue would stay closed to others.
+VEK_STATUS HandBackToolsQueue(VEK_ADAPTER_HANDLE handle) {
+    const VEK_STATUS status = VekPlayRegisterSteps(handle, kHandBack, BRENQ_TOOLS_QUEUE);
+    return status == VEK_SUCCESS ? status
+                                 : VekPlayRegisterSteps(handle, kHandBack, BRENQ_TOOLS_QUEUE);
+}
+
+VEK_STATUS TakeFreeToolsQueue(VEK_ADAPTER_HANDLE handle) {
+    brenq_hw* hw = _VekBrenqHw(handle);
+    if (brenq_adminq_reprogram(hw) != BRENQ_SUCCESS) {
+        (void)HandBackToolsQueue(handle);
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
     if (brenq_aq_set_pf_context(hw, hw->pf_number) != BRENQ_SUCCESS) {
         VekDebugPrint(kTrace, "ERROR: Failed to set PF context for TOOLS AQ\n");
     }
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS StartQueues(VEK_ADAPTER_HANDLE handle, uint16_t entries) {
@@ -120,9 +137,10 @@ VEK_STATUS _VekBrenqAcquireToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
     if (enabled && !ToolsBaseIsOurRing(hw)) return VEK_RESOURCE_UNAVAILABLE;
     // Ours without a reference, it was only half handed back: with its head at 0 the firmware would
     // run the old slots again.
-    if (!enabled || brenq->ToolsAdminQReferences == 0) TakeFreeToolsQueue(hw);
-    ++brenq->ToolsAdminQReferences;
-    return VEK_SUCCESS;
+    const bool is_held = enabled && brenq->ToolsAdminQReferences != 0;
+    const VEK_STATUS status = is_held ? VEK_SUCCESS : TakeFreeToolsQueue(handle);
+    if (status == VEK_SUCCESS) ++brenq->ToolsAdminQReferences;
+    return status;
 }
 
 VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
@@ -141,7 +159,7 @@ VEK_STATUS _VekBrenqReleaseToolsAdminQ(VEK_ADAPTER_HANDLE handle) {
     }
     if (--brenq->ToolsAdminQReferences > 0) return VEK_SUCCESS;
     brenq->ToolsAdminQReferences = 0;
-    return VekPlayRegisterSteps(handle, kHandBack, BRENQ_TOOLS_QUEUE);
+    return HandBackToolsQueue(handle);
 }
 
 bool _VekBrenqHoldsAdminQ(VEK_ADAPTER_HANDLE handle) {

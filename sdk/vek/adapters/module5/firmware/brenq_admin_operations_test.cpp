@@ -96,6 +96,20 @@ TEST(BrenqToolsQueue, IsFreeAfterTheAdaptersReleaseHoweverItWasLeft) {
     }
 }
 
+TEST(BrenqToolsQueue, ALostRequestNeitherTakesItFromItsOwnerNorKeepsItFromOthers) {
+    BRENQ_OPEN_BENCH bench("", kBrenqToolsFlags, kDriverMode);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        BrenqModelOtherAgentHoldsToolsQueue(bench.Device, true);
+        step.Arm();
+        EXPECT_EQ(_VekBrenqAcquireToolsAdminQ(bench.Handle), VEK_RESOURCE_UNAVAILABLE);
+        BrenqModelOtherAgentHoldsToolsQueue(bench.Device, false);
+        (void)_VekBrenqAcquireToolsAdminQ(bench.Handle);
+        (void)_VekBrenqReleaseToolsAdminQ(bench.Handle);
+        step.Disarm();
+        EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+    });
+}
+
 TEST(BrenqToolsQueue, RecoversFromEveryLostWriteOfTheHandBack) {
     FailEachStep({.Event = MACHINE_WRITE, .Last = 6}, [&](FAILING_STEP& step) {
         BRENQ_OPEN_BENCH bench;

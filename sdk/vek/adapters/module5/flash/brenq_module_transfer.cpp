@@ -24,8 +24,6 @@ constexpr uint16_t kEraseEverything = 0xFFFF;
 
 constexpr uint32_t kEventLimitMs = 80'000;
 constexpr uint32_t kEventPauseMs = 100;
-// The longest that one piece may take; a lock that would not last so long is renewed.
-constexpr int32_t kLockReserveUs = kEventLimitMs * 1000;
 
 // ---- Reading
 
@@ -87,14 +85,9 @@ VEK_STATUS GetFpaPointer(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* po
                                  : _VekBrenqGetFlashModulePointer(handle, fpa, pointer_word);
 }
 
-// A renewal that failed has left no ownership to give back.
 template <typename Work>
 VEK_STATUS WithWriteOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
-    if (status != VEK_SUCCESS) return status;
-    status = work();
-    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
-    return status;
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, work);
 }
 
 VEK_STATUS EraseFpa(VEK_ADAPTER_HANDLE handle, uint32_t module) {
@@ -109,17 +102,6 @@ VEK_STATUS EraseFpa(VEK_ADAPTER_HANDLE handle, uint32_t module) {
     });
 }
 
-// The timer has 32 bits and wraps; the time left is negative once the lock has lapsed.
-VEK_STATUS RenewOwnershipIfDue(VEK_ADAPTER_HANDLE handle) {
-    brenq_hw* hw = _VekBrenqHw(handle);
-    const uint32_t now = brenq_read_register(hw, BRENQ_MICROSECOND_TIMER);
-    const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
-    if (left >= kLockReserveUs) return VEK_SUCCESS;
-    (void)VekReleaseFlashOwnership(handle);
-    const VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
-    return status == VEK_SUCCESS ? status : VEK_FLASH_WRITE_FAILED;
-}
-
 // A command names the module; its event names the FPA area that the data went to.
 struct POINTER_WORDS {
     uint8_t Module;
@@ -128,16 +110,17 @@ struct POINTER_WORDS {
 
 VEK_STATUS WritePieces(VEK_ADAPTER_HANDLE handle, POINTER_WORDS pointers, const uint8_t* data,
                        uint32_t length) {
+    brenq_hw* hw = _VekBrenqHw(handle);
     for (uint32_t offset = 0; offset < length; offset += BRENQ_FLASH_PAGE_SIZE) {
         const auto piece =
             static_cast<uint16_t>(_VekBrenqLengthInFlashPage(offset, length - offset));
-        VEK_STATUS status = RenewOwnershipIfDue(handle);
-        if (status != VEK_SUCCESS) return status;
-        if (brenq_aq_update_nvm(_VekBrenqHw(handle), pointers.Module, offset, piece, data + offset,
+        if (brenq_keep_nvm(hw) != BRENQ_SUCCESS ||
+            brenq_aq_update_nvm(hw, pointers.Module, offset, piece, data + offset,
                                 offset + piece == length) != BRENQ_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
         }
-        status = _VekBrenqWaitForNvmUpdateCompletion(handle, pointers.Fpa, offset, piece);
+        const VEK_STATUS status =
+            _VekBrenqWaitForNvmUpdateCompletion(handle, pointers.Fpa, offset, piece);
         if (status != VEK_SUCCESS) return status;
     }
     return VEK_SUCCESS;
@@ -158,7 +141,7 @@ VEK_STATUS RestartAdminQ(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS FollowFirmwareReset(VEK_ADAPTER_HANDLE handle) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
-    handle->Flash.ReadOwned = handle->Flash.WriteOwned = 0;  // the lock ends with the firmware
+    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);  // it ends with the firmware
     VEK_STATUS status = _VekBrenqWaitForEmpReset(handle);
     if (status == VEK_SUCCESS && !VekIsDriverlessMode()) status = RestartAdminQ(handle);
     if (status != VEK_SUCCESS) return status;
@@ -195,10 +178,14 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t
 
 // ---- Updating
 
+// Under one ownership, for the modules of all ports are written to the same area.
 VEK_STATUS Replace(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
                    uint32_t length) {
-    const VEK_STATUS status = _VekBrenqEraseFlashModule(handle, module);
-    return status != VEK_SUCCESS ? status : _VekBrenqWriteFlashModule(handle, module, data, length);
+    return WithWriteOwnership(handle, [&] {
+        const VEK_STATUS status = _VekBrenqEraseFlashModule(handle, module);
+        if (status != VEK_SUCCESS) return status;
+        return _VekBrenqWriteFlashModule(handle, module, data, length);
+    });
 }
 
 VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,

@@ -1,8 +1,7 @@
 // Reading modules of the NVM and the whole flash, and rewriting a module through the firmware.
 // Offsets and lengths count bytes, within a module from its start.
 //
-// A read runs under whichever flash ownership the caller holds. An erase or a write takes write
-// ownership and leaves none behind, not even the caller's.
+// Each runs under the flash ownership that the caller holds, if that will do, else under its own.
 #pragma once
 #include <cstdint>
 

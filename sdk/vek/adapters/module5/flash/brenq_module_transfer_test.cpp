@@ -151,11 +151,12 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
         uint64_t piece_us;
         uint32_t timer;
         size_t requests;
+        VEK_STATUS status = VEK_SUCCESS;
     } const cases[] = {
         {"time enough", 180'000, 1'000, 0, 1},
         {"slow", 180'000, 30'000'000, 0, 3},
         {"slow, and the timer wraps", 180'000, 30'000'000, 0xFFF0'0000, 3},
-        {"lapsed during a piece", 20'000, 30'000'000, 0, 11},
+        {"lapsed during a piece", 20'000, 30'000'000, 0, 2, VEK_FLASH_WRITE_FAILED},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -164,11 +165,32 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
         bench.Switches.EventLatency = c.piece_us;
         bench.Switches.TimerOffset = c.timer - static_cast<uint32_t>(MachineTime());
         const FLASH_BYTES data = FlashPattern(10 * 4096);
-        EXPECT_EQ(_VekBrenqWriteFlashModule(bench.Handle, 7, data.data(), 10 * 4096), VEK_SUCCESS);
-        EXPECT_TRUE(ModuleOf(bench.Flash, 0x05, 10 * 4096) == data);
+        EXPECT_EQ(_VekBrenqWriteFlashModule(bench.Handle, 7, data.data(), 10 * 4096), c.status);
+        EXPECT_EQ(ModuleOf(bench.Flash, 0x05, 10 * 4096) == data, c.status == VEK_SUCCESS);
         EXPECT_EQ(std::ranges::count_if(bench.Commands(0x0008),
                                         [](const auto& r) { return r.Request.Get(18, 2) == 2; }),
                   c.requests);
+    }
+}
+
+// Before one of this port's steps the other one updates the module with data of its own.
+TEST(BrenqModuleUpdate, OnePortAtATimeWritesToTheSpareArea) {
+    static VEK_ADAPTER_HANDLE other;
+    static uint32_t until_turn;
+    for (uint32_t step = 1; until_turn == 0; ++step) {
+        BRENQ_IMAGE_BENCH bench;
+        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
+        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            if (mode == VEK_FLASH_OWNERSHIP_WRITE && until_turn != 0 && --until_turn == 0) {
+                FLASH_BYTES others(kSmall, 0x5A);
+                EXPECT_EQ(VekUpdateFlashModule(other, 3, others.data(), kSmall), VEK_SUCCESS);
+            }
+            return other->Table.AcquireFlashOwnership(handle, mode);
+        };
+        FLASH_BYTES data = FlashPattern(kSmall);
+        until_turn = step;
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 3, data.data(), kSmall), VEK_SUCCESS);
+        EXPECT_TRUE(ModuleOf(bench.Flash, 0x09, kSmall) == data) << step;
     }
 }
 

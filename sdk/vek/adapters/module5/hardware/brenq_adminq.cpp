@@ -600,8 +600,8 @@ brenq_status brenq_adminq_reprogram(brenq_hw* hw) {
     rewind_ring(&aq.send);
     rewind_ring(&aq.receive);
     arm_receive_ring(aq.receive);
-    (void)brenq_adminq_program_send_queue(hw);
-    return brenq_adminq_program_receive_queue(hw);
+    const brenq_status status = brenq_adminq_program_send_queue(hw);
+    return status != BRENQ_SUCCESS ? status : brenq_adminq_program_receive_queue(hw);
 }
 
 void brenq_adminq_disable(brenq_hw* hw) {

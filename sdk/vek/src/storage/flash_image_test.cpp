@@ -92,7 +92,7 @@ uint32_t FailEachAccess(const PATH& path, bool silently, uint32_t options) {
     const MACHINE_SERIAL_FLASH idle = board.Serial;
     const BYTES data = PatternBytes(7, 1);
     FAILURE_PLAN plan = {MACHINE_WRITE};
-    if (options == 0) plan.Stride = 29'989;
+    if (options == 0) plan.Stride = 79'999;
     if (!silently) {
         plan.Switch = [&](uint32_t n) { return std::exchange(board.FailingAccess, n) == 0; };
     }

@@ -31,15 +31,26 @@ VEK_STATUS WriteWholeSectors(uint32_t sector_size, uint32_t offset, uint32_t len
     if (whole == length) return write(offset, length, data);
     const uint32_t start = offset - before;
     const uint32_t last = whole - sector_size;
-    return WithScratch<uint8_t>(whole, [&](uint8_t* bytes) {
+    const auto complete = [&](uint8_t* bytes) {
         VEK_STATUS status = VEK_SUCCESS;
         if (before != 0) status = read(start, sector_size, bytes);
         const bool last_is_read = before != 0 && last == 0;
         if (status == VEK_SUCCESS && before + length != whole && !last_is_read) {
             status = read(start + last, sector_size, bytes + last);
         }
-        if (status != VEK_SUCCESS) return status;
         std::memcpy(bytes + before, data, length);
+        return status;
+    };
+    return WithScratch<uint8_t>(whole, [&](uint8_t* bytes) {
+        VEK_STATUS status = complete(bytes);
+        if (status != VEK_SUCCESS) return status;
+        // A lost access reads something else in place of an error, which must not be written back.
+        status = WithScratch<uint8_t>(whole, [&](uint8_t* again) {
+            const VEK_STATUS second = complete(again);
+            if (second != VEK_SUCCESS) return second;
+            return std::memcmp(bytes, again, whole) == 0 ? VEK_SUCCESS : VEK_FLASH_READ_FAILED;
+        });
+        if (status != VEK_SUCCESS) return status;
         status = write(start, whole, bytes);
         return status == VEK_SUCCESS ? status : write(start, whole, bytes);
     });

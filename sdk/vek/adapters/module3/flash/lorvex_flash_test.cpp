@@ -169,6 +169,27 @@ TEST(LorvexFlash, EveryGenerationRewritesARegion) {
     }
 }
 
+TEST(LorvexFlash, ALostReadingLeavesTheRestOfARegionsSectors) {
+    for (const uint16_t device : {kLorvexV129, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        FillFlash(bench);
+        const BYTE_LIST before = bench.Flash(0x4'0000, 0x1000);
+        FailEachStep({MACHINE_READ, 1'499, 20}, [&](FAILING_STEP& step) {
+            const BYTE_LIST data = LorvexPattern(0x300, step.Number);
+            step.Arm();
+            const VEK_STATUS status =
+                VekWriteFlashRegion(bench.Handle, data.data(), data.size(), 0x4'0000, nullptr);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            BYTE_LIST expected = before;
+            if (status == VEK_SUCCESS) std::ranges::copy(data, expected.begin());
+            const BYTE_LIST found = bench.Flash(0x4'0000, 0x1000);
+            EXPECT_TRUE(std::equal(found.begin() + 0x300, found.end(), expected.begin() + 0x300));
+            EXPECT_TRUE(status != VEK_SUCCESS || found == expected);
+        });
+    }
+}
+
 TEST(LorvexFlash, EveryGenerationWritesByteAfterByte) {
     const std::pair<uint16_t, const char*> cases[] = {
         {kLorvexV128, ""},         {kLorvexV129, ""},         {kLorvexV344, ""},

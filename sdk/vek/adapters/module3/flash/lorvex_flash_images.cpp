@@ -76,7 +76,10 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t le
     uint32_t size = 0;
     VEK_STATUS status = VekGetModuleFromComboImage(handle, VEK_FLASH_MODULE_SHADOW_RAM, image,
                                                    length, &bank, &size);
-    if (status == VEK_SUCCESS) status = WithCopyOfWords(bank, size, write);
+    // A module of the other port would meanwhile exchange pointers that are kept here.
+    if (status == VEK_SUCCESS) {
+        status = WithImageUpdate(handle, [&] { return WithCopyOfWords(bank, size, write); });
+    }
     return TraceProblem(status, VEK_FLASH_MODULE_SHADOW_RAM);
 }
 

@@ -229,6 +229,29 @@ TEST(LorvexFlashImages, TheOtherPortOfAV344WaitsForTheWholeImage) {
     EXPECT_TRUE(bench.HoldsNothing());
 }
 
+// It would exchange pointers that the shadow RAM's writer has read and is about to write.
+TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
+    static VEK_ADAPTER_HANDLE other;
+    static VEK_STATUS answer;
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+        BYTE_LIST image = NewImage(bench, {});
+        for (const uint32_t word : {4, 5}) PutWord(&image, word, 0xFFFF);
+        bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t first,
+                                                     uint32_t count, const uint16_t* words) {
+            uint8_t byte = 0;
+            answer = VekUpdateFlashModule(other, 15, &byte, 1);
+            return _VekLorvexWriteEepromBuffer16(handle, first, count, words);
+        };
+        EXPECT_EQ(Write(bench, image), VEK_SUCCESS);
+        EXPECT_EQ(answer, VEK_OTHER_UPDATE_IN_PROGRESS);
+        EXPECT_TRUE(bench.IsSealed());
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
 TEST(LorvexFlashImages, AnImageForAnotherAdapterChangesNothing) {
     LORVEX_STORAGE_BENCH bench(kLorvexV345);
     const BYTE_LIST before = bench.Flash();

@@ -236,9 +236,11 @@ VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
                    (word == move.PointerWord || word - move.To < move.WordCount);
         });
     };
-    for (uint32_t first = 0, end = 0; first < image.Count && status == VEK_SUCCESS; first = end) {
-        while (first < image.Count && is_moved(first)) first++;
-        for (end = first; end < image.Count && !is_moved(end);) end++;
+    // The long run at the end comes first: with it the hardware code learns the part's page size,
+    // without which it writes word by word.
+    for (uint32_t first = image.Count, end = 0; first != 0 && status == VEK_SUCCESS;) {
+        while (first != 0 && is_moved(first - 1)) first--;
+        for (end = first; first != 0 && !is_moved(first - 1);) first--;
         if (first == end) break;
         status = VekWriteEepromBuffer16(handle, first, end - first, image.Words + first);
         if (status != VEK_SUCCESS) status = WriteByWords(handle, image.Words, first, end, current);

@@ -74,7 +74,9 @@ bool _VekK30xAreStoredSettingsWorkable(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType < K30X_K301) return true;
 
     bool correct = false;
-    const VEK_STATUS status = TestChecksum(handle, &correct);
+    VEK_STATUS status = TestChecksum(handle, &correct);
+    // One disturbed reading must not change the width.
+    if (!correct) status = TestChecksum(handle, &correct);
     if (correct) return true;
     // A read that failed says nothing about the width. Where the controller does the reading, the
     // wrong width would pass the second test, and then send every write to the wrong place.
@@ -199,10 +201,12 @@ void DetectSerialEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
 void _VekK30xDetectAndIdEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
     VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_INIT);
     const K30X_EXTRA_TRACE trace(VEK_TRACE_INIT, VEK_TRACE_EEPROM | VEK_TRACE_HARDWARE_CODE);
-    _VekK30xRefreshNvmParameters(handle);
     dovra_hw* hw = _VekK30xHw(handle);
-    const dovra_nvm_type type = hw->nvm.type;
     VEK_EEPROM_INFO& eeprom = handle->Eeprom;
+    const dovra_nvm_info known_settings = hw->nvm;
+    const VEK_EEPROM_INFO known = eeprom;
+    _VekK30xRefreshNvmParameters(handle);
+    const dovra_nvm_type type = hw->nvm.type;
     eeprom.Present[0] = type != dovra_nvm_none;
     eeprom.Present[1] = 1;  // first, or the word accesses below would begin the detection anew
     if (type == dovra_nvm_none) {
@@ -216,6 +220,11 @@ void _VekK30xDetectAndIdEeprom(VEK_ADAPTER_HANDLE handle, bool force) {
         VekDebugPrint(TRACE_DETECTION, "Detected emulated eeprom type.\n");
     } else {
         DetectSerialEeprom(handle, force);
+        if (eeprom.WordCount != 0 || known.WordCount == 0) return;
+        // The part has not gone: an access got lost, or it takes no trial word.
+        hw->nvm = known_settings;
+        eeprom = known;
+        _VekK30xUpdateEecdForEepromType(handle);
     }
 }
 

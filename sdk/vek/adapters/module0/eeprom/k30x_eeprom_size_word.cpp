@@ -117,7 +117,13 @@ VEK_STATUS TakeOutLeftOverPatch(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS RunPatch(VEK_ADAPTER_HANDLE handle) {
-    VEK_STATUS status = ChangeStorageRegister(handle, DOVRA_SWSM, 0, SWSM_WAKE_FIRMWARE);
+    // Read only once: a second reading would find the semaphore taken by the first, and writing
+    // that back would keep it from everybody.
+    uint32_t semaphore = 0;
+    VEK_STATUS status = VekReadMacRegister32(handle, DOVRA_SWSM, &semaphore);
+    if (status == VEK_SUCCESS && semaphore == UINT32_MAX) status = VEK_REGISTERS_UNREACHABLE;
+    if (status != VEK_SUCCESS) return status;
+    status = VekWriteMacRegister32(handle, DOVRA_SWSM, semaphore | SWSM_WAKE_FIRMWARE);
     if (status != VEK_SUCCESS) return status;
     status = VekWriteMacRegister32(handle, DOVRA_HICR,
                                    DOVRA_HICR_FIRMWARE_RESET | DOVRA_HICR_FIRMWARE_RESET_EN);

@@ -7,6 +7,7 @@
 #include "module0/eeprom/k30x_eeprom_size_word.h"
 #include "module0/eeprom/k30x_storage_fixture.h"
 #include "testing/log_fixture.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -116,6 +117,21 @@ TEST(K30xEeprom, AFailedReadDoesNotChangeTheAddressWidth) {
     EXPECT_TRUE(DovraModelFailEepromStep(bench.Device, 0));
 }
 
+TEST(K30xEeprom, AFailedDetectionKeepsWhatWasKnown) {
+    K30X_STORAGE_BENCH bench(K30X_K366);
+    MachineFail(MACHINE_WRITE, 1);  // the first word that is read is then another one
+    EXPECT_EQ(VekManuallyDetectEeprom(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(MachineFailed());
+    EXPECT_EQ(bench.Handle->Eeprom.AddressBits, 16);
+    EXPECT_EQ(bench.Handle->Eeprom.WordCount, 4096u);
+
+    DovraModelFailEepromStep(bench.Device, 70);  // behind the checksum, in the search for the size
+    EXPECT_EQ(VekManuallyDetectEeprom(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(DovraModelFailEepromStep(bench.Device, 0));
+    EXPECT_EQ(bench.Handle->Eeprom.WordCount, 4096u);
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 7, 0x1234), VEK_SUCCESS);
+}
+
 // Words 0x23 and 0x3F of such a flash would be rewritten.
 TEST(K30xEeprom, ALostReadDoesNotTakeItForAFlash) {
     K30X_STORAGE_BENCH bench(K30X_K363);
@@ -182,6 +198,10 @@ TEST(K30xEeprom, NoLostAccessPassesForAWordOrSealsAnother) {
             VEK_STATUS status = VekWriteEeprom16(bench.Handle, 7, 0x1234);
             if (status == VEK_SUCCESS) status = VekUpdateEepromChecksum(bench.Handle);
             EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            // A lost read must not take the semaphores of everybody else.
+            if (c.event == MACHINE_READ) {
+                EXPECT_EQ(VekWriteEeprom16(bench.Handle, 7, 0x1234), VEK_SUCCESS);
+            }
             if (status != VEK_SUCCESS) return;
             bench.Close();
             MachineRestart();
@@ -244,7 +264,10 @@ TEST(K30xSizeWord, TheFirmwareWritesALockedOneAndNothingElseChanges) {
     bench.SetWord(0x12, 0x4400);
     bench.SetWord(0xF8, 0x0777);
     NVM_WORDS expected = bench.Words(0, 1024);
-    EXPECT_EQ(VekUpdateEepromSizeWord(bench.Handle, nullptr, 0, nullptr), VEK_SUCCESS);
+    const std::string trace = HardwareTraceOf([&] {
+        EXPECT_EQ(VekUpdateEepromSizeWord(bench.Handle, nullptr, 0, nullptr), VEK_SUCCESS);
+    });
+    EXPECT_EQ(trace.find("SMBI bit is set"), std::string::npos);
     expected[0x12] = expected[0x3F] = 0x5000;
     EXPECT_EQ(bench.Words(0, 1024), expected);
 }

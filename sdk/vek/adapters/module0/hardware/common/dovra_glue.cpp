@@ -233,5 +233,5 @@ dovra_status dovra_acquire_swflag_qxv8lan_zr(dovra_hw* hw) {
 
 void dovra_release_swflag_qxv8lan_zr(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_reg_bits(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
+    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG, 0);
 }

@@ -32,8 +32,9 @@ void dovra_clear_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits);
 // Pushes posted writes out to the device.
 void dovra_flush(dovra_hw* hw);
 
-// ---- Registers on which it depends what an NVM holds, and where. A lost access decides nothing
-// there: these report it, and a device that has gone.
+// ---- Registers on which it depends what an NVM holds, and where, or who may use it. A lost access
+// decides nothing there: these report it, and a device that has gone. The semaphore that a reading
+// takes (DOVRA_SWSM_SMBI) is not to be taken with these: they read a 0 twice.
 
 dovra_status dovra_read_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t* value);  // *value: else 0
 dovra_status dovra_write_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t value);

@@ -47,7 +47,7 @@ dovra_status dovra_get_hw_semaphore_generic(dovra_hw* hw) {
         return dovra_fail(DOVRA_FAIL_NVM, "Driver can't access device - SMBI bit is set.");
 
     const bool owned = VekPoll(POLL_ORDER::READ_THEN_PAUSE, tries, kSemaphorePauseUs, [&] {
-        dovra_set_reg_bits(hw, DOVRA_SWSM, DOVRA_SWSM_SOFTWARE);
+        (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, 0, DOVRA_SWSM_SOFTWARE);
         return dovra_read_reg(hw, DOVRA_SWSM) & DOVRA_SWSM_SOFTWARE;
     });
     if (owned) return DOVRA_SUCCESS;
@@ -57,7 +57,7 @@ dovra_status dovra_get_hw_semaphore_generic(dovra_hw* hw) {
 
 void dovra_put_hw_semaphore_generic(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_reg_bits(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE);
+    (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE, 0);
 }
 
 dovra_status dovra_get_auto_rd_done_generic(dovra_hw* hw) {

@@ -28,7 +28,7 @@ dovra_status dovra_get_hw_semaphore_K361(dovra_hw* hw) {
     }
 
     const bool owned = VekPoll(POLL_ORDER::READ_THEN_PAUSE, tries, kSemaphorePauseUs, [&] {
-        dovra_set_reg_bits(hw, DOVRA_SWSM, DOVRA_SWSM_SOFTWARE);
+        (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, 0, DOVRA_SWSM_SOFTWARE);
         return dovra_read_reg(hw, DOVRA_SWSM) & DOVRA_SWSM_SOFTWARE;
     });
     if (owned) return DOVRA_SUCCESS;
@@ -38,16 +38,16 @@ dovra_status dovra_get_hw_semaphore_K361(dovra_hw* hw) {
 
 void dovra_put_hw_semaphore_K361(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_reg_bits(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE);
+    (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE, 0);
 }
 
 dovra_status dovra_get_hw_semaphore_K363(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
     const bool owned =
         VekPoll(POLL_ORDER::READ_THEN_PAUSE, kOwnershipTries, kOwnershipPauseUs, [&] {
-            dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control | DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
-            control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
+            uint32_t control = 0;
+            (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, 0, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
+            (void)dovra_read_nvm_reg(hw, DOVRA_EXTCNF_CTRL, &control);
             return control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG;
         });
     if (owned) return DOVRA_SUCCESS;
@@ -57,7 +57,7 @@ dovra_status dovra_get_hw_semaphore_K363(dovra_hw* hw) {
 
 void dovra_put_hw_semaphore_K363(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_clear_reg_bits(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
+    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG, 0);
 }
 
 dovra_status dovra_get_hw_semaphore_K364(dovra_hw* hw) {

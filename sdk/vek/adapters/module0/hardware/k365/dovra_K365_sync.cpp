@@ -27,11 +27,13 @@ dovra_status Acquire(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semapho
     const uint32_t both_sides = PutBits(uint32_t{resources}, SW_FW_SYNC_FIRMWARE, resources);
     for (uint32_t attempt = 0; attempt < kAcquireAttempts; ++attempt) {
         if (get_semaphore(hw) != DOVRA_SUCCESS) return DOVRA_FAIL_SWFW_SYNC;
-        const uint32_t held = dovra_read_reg(hw, SW_FW_SYNC);
-        const bool is_free = (held & both_sides) == 0;
-        if (is_free) dovra_write_reg(hw, SW_FW_SYNC, held | resources);
+        uint32_t held = 0;
+        const bool is_free =
+            dovra_read_nvm_reg(hw, SW_FW_SYNC, &held) == DOVRA_SUCCESS && (held & both_sides) == 0;
+        const bool taken =
+            is_free && dovra_write_nvm_reg(hw, SW_FW_SYNC, held | resources) == DOVRA_SUCCESS;
         dovra_put_hw_semaphore_generic(hw);
-        if (is_free) return DOVRA_SUCCESS;
+        if (taken) return DOVRA_SUCCESS;
         VekDelayMilliseconds(kAcquirePauseMs);
     }
     return dovra_fail(DOVRA_FAIL_SWFW_SYNC, "Driver can't access resource, SW_FW_SYNC timeout.",
@@ -41,9 +43,9 @@ dovra_status Acquire(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semapho
 void Release(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semaphore) {
     for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
         if (get_semaphore(hw) != DOVRA_SUCCESS) continue;
-        dovra_clear_reg_bits(hw, SW_FW_SYNC, resources);
+        const dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
         dovra_put_hw_semaphore_generic(hw);
-        return;
+        if (status == DOVRA_SUCCESS) return;
     }
 }
 
@@ -99,7 +101,7 @@ dovra_status dovra_get_hw_semaphore_k461(dovra_hw* hw) {
         return dovra_fail(DOVRA_FAIL_NVM, "Driver can't access device - SMBI bit is set.");
 
     const bool owned = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, kSemaphorePauseUs, [&] {
-        dovra_set_reg_bits(hw, DOVRA_SWSM, DOVRA_SWSM_SOFTWARE);
+        (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, 0, DOVRA_SWSM_SOFTWARE);
         return dovra_read_reg(hw, DOVRA_SWSM) & DOVRA_SWSM_SOFTWARE;
     });
     if (owned) return DOVRA_SUCCESS;

@@ -53,7 +53,8 @@ dovra_status dovra_acquire_swflag_qxv8lan(dovra_hw* hw) {
 
 void dovra_release_swflag_qxv8lan(dovra_hw* hw) {
     VekTraceEntry();
-    const uint32_t control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
+    uint32_t control = 0;
+    (void)dovra_read_nvm_reg(hw, DOVRA_EXTCNF_CTRL, &control);
     if (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) {
         dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control & ~DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
     } else {

@@ -187,7 +187,7 @@ TEST(K30xEeprom, NoLostAccessPassesForAWordOrSealsAnother) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
-        FailEachStep({c.event, c.stride, 1, c.last}, [&](FAILING_STEP& step) {
+        FailEachStep({c.event, c.stride, 2, c.last}, [&](FAILING_STEP& step) {
             K30X_STORAGE_BENCH bench(c.index, c.settings);
             if (c.index == K30X_K364)
                 (void)VekUpdateEepromChecksum(bench.Handle);  // fits its words

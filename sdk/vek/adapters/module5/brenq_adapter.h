@@ -5,6 +5,7 @@
 
 #include "module5/hardware/brenq_hw.h"
 #include "module5/hardware/brenq_switch_commands.h"
+#include "vek/os.h"
 #include "vek/pci.h"
 #include "vek/records.h"
 #include "vek/status.h"
@@ -46,6 +47,7 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint32_t FirstQueue;  // the controller's number for this function's queue 0
     uint32_t QueueMapBase;
     brenq_queue_ring* TxQueues;
+    VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
     brenq_queue_ring* RxQueues;
     brenq_filter_settings FilterSettings;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
@@ -180,8 +181,12 @@ VEK_STATUS _VekBrenqAllocateTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle,
     if (ring->ring != nullptr) return VEK_SUCCESS;
     if (IsDefault(amount)) amount = kDefaultSlots;
     VekDebugPrint(VEK_TRACE_MEMORY, "%s: AllocationAmount is %d\n", __func__, amount);
-    const VEK_STATUS status = AllocateTransmitMemory(handle, ring, RoundUp(amount, kTransmitStep));
-    if (status != VEK_SUCCESS) FreeTransmitMemory(handle, ring, queue);
+    // Other queues' threads count the ring as soon as it is there.
+    brenq_queue_ring complete{};
+    const VEK_STATUS status =
+        AllocateTransmitMemory(handle, &complete, RoundUp(amount, kTransmitStep));
+    if (status != VEK_SUCCESS) FreeTransmitMemory(handle, &complete, queue);
+    _VekBrenqWithTxRings(handle, [&] { *ring = complete; });
     return status;
 }
 
@@ -249,7 +254,9 @@ VEK_STATUS _VekBrenqFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uin
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     if (IsStillEnabled(handle, queue, BRENQ_TRANSMIT, __func__)) return VEK_QUEUE_DISABLE_FAILED;
     (void)brenq_clear_lan_tx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
-    FreeTransmitMemory(handle, ring, queue);
+    brenq_queue_ring old{};
+    _VekBrenqWithTxRings(handle, [&] { std::swap(old, *ring); });
+    FreeTransmitMemory(handle, &old, queue);
     return VEK_SUCCESS;
 }
 

@@ -232,7 +232,7 @@ VEK_STATUS _VekBrenqSetupTransmitQueue(VEK_ADAPTER_HANDLE handle, brenq_queue_ri
                                        uint32_t queue) {
     if (ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     brenq_hw* hw = _VekBrenqHw(handle);
-    EmptyTransmitRing(handle, ring, queue);
+    _VekBrenqWithTxRings(handle, [&] { EmptyTransmitRing(handle, ring, queue); });
     brenq_write_register(hw, TX_CONTROL(queue),
                          PutBits(kOwnedByPf, TX_CONTROL_FUNCTION, _VekBrenqGetPfNumber(handle)));
     brenq_write_register(hw, BRENQ_TX_TAIL(queue), 0);

@@ -2,10 +2,12 @@
 #pragma once
 #include <cstdint>
 
+#include "module5/brenq_adapter.h"
 #include "module5/traffic/brenq_queue_ring.h"
 #include "module5/traffic/brenq_queues.h"
 #include "traffic/descriptors.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/os.h"
 #include "vek/registers.h"
 
 constexpr uint32_t BRENQ_TX_TAIL(uint32_t queue) { return 0x108000 + 4 * queue; }
@@ -54,6 +56,16 @@ inline void _VekBrenqReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, ui
     // Refused when the pool was reset meanwhile.
     if (held != VEK_NO_TRANSMIT_BUFFER) (void)_VekReleaseTransmitBuffer(handle, &held, queue);
     held = buffer;
+}
+
+// For all that moves a transmit ring on, replaces it or gives its buffers back. `work` must not
+// come here again.
+template <typename Work>
+void _VekBrenqWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
+    VEK_SPIN_LOCK* lock = &_VekBrenqInterface(handle)->TxRingsLock;
+    VekAcquireSpinLock(lock);
+    work();
+    VekReleaseSpinLock(lock);
 }
 
 // ---- Receive rings; an `index` counts descriptors

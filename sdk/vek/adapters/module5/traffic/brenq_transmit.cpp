@@ -123,6 +123,21 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, u
     return ring->count;
 }
 
+VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
+                     uint32_t* available) {
+    if (UsesHeadWriteback(handle)) return CountByHead(handle, ring, queue, available);
+    *available = CountByDescriptors(handle, ring, queue);
+    return VEK_SUCCESS;
+}
+
+// A queue gets its buffers back only when it is counted, which may not happen again.
+void ReclaimBuffers(VEK_ADAPTER_HANDLE handle) {
+    for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
+        uint32_t available = 0;
+        if (ring->ring != nullptr) (void)CountFree(handle, ring, queue, &available);
+    }
+}
+
 bool HasRoom(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
              const BRENQ_SLOT& descriptor, bool with_buffer) {
     uint32_t& free = ring->transmit.free_count;
@@ -277,7 +292,9 @@ VEK_STATUS _VekBrenqTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, cons
     const VEK_STATUS status =
         VekTransmitDataAndDescriptorOnQueue(handle, queue, packet, length, flags, &data);
     // A context descriptor that stayed would apply to the next packet.
-    if (status != VEK_SUCCESS) ring->transmit.next_to_use = first_slot;
+    if (status != VEK_SUCCESS) {
+        _VekBrenqWithTxRings(handle, [&] { ring->transmit.next_to_use = first_slot; });
+    }
     return status;
 }
 
@@ -301,11 +318,13 @@ VEK_STATUS _VekBrenqTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, 
         posted.Second |= PutBits(uint64_t{0}, BRENQ_TX_SIZE, length);
     }
     uint32_t& slot = ring->transmit.next_to_use;
-    // A packet that was loaded for this slot and never sent has lost its turn.
-    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(*ring, slot));
-    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
-    WriteSlot(*ring, slot, posted);
-    slot = _VekBrenqNextIndex(slot, ring->count);
+    _VekBrenqWithTxRings(handle, [&] {
+        // A packet that was loaded for this slot and never sent has lost its turn.
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(*ring, slot));
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
+        WriteSlot(*ring, slot, posted);
+        slot = _VekBrenqNextIndex(slot, ring->count);
+    });
     if (!is_context) brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
     return VEK_SUCCESS;
 }
@@ -341,7 +360,8 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
         return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;
-    _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, last));
+    _VekBrenqWithTxRings(
+        handle, [&] { _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, last)); });
     return VEK_SUCCESS;
 }
 
@@ -354,12 +374,13 @@ VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
     if (ring->ring == nullptr) return VEK_SUCCESS;
 
     uint32_t available = 0;
-    if (UsesHeadWriteback(handle)) {
-        const VEK_STATUS status = CountByHead(handle, ring, queue, &available);
-        if (status != VEK_SUCCESS) return status;
-    } else {
-        available = CountByDescriptors(handle, ring, queue);
-    }
+    VEK_STATUS status = VEK_SUCCESS;
+    _VekBrenqWithTxRings(handle, [&] {
+        status = CountFree(handle, ring, queue, &available);
+        // With so few a packet may be refused.
+        if (_VekCountFreeTransmitBuffers(handle) <= kNeededAtEndOfPacket) ReclaimBuffers(handle);
+    });
+    if (status != VEK_SUCCESS) return status;
     *count = available > kSpareSlots ? available - kSpareSlots : 0;
     VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                   "%d TX resources available (lowered by 2 from total available)\n", *count);
@@ -399,19 +420,21 @@ VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
     if (status != VEK_SUCCESS) *count = 0;
     if (*count == 0) return status;
 
-    uint32_t sent = 0;
-    for (; sent < *count; ++sent) {
-        const BRENQ_SLOT& loaded = *_VekBrenqShadowSlot(*ring, slot);
-        if (loaded.Second == 0) break;  // never loaded
-        const uint32_t buffer =
-            std::exchange(_VekBrenqLoadedBuffer(*ring, slot), VEK_NO_TRANSMIT_BUFFER);
-        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
-        WriteSlot(*ring, slot, loaded);
-        slot = _VekBrenqNextIndex(slot, ring->count);
-    }
-    *count = sent;
-    if (sent == 0) return VEK_SUCCESS;
-    brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
-    ring->transmit.next_to_use = slot;
+    _VekBrenqWithTxRings(handle, [&] {
+        uint32_t sent = 0;
+        for (; sent < *count; ++sent) {
+            const BRENQ_SLOT& loaded = *_VekBrenqShadowSlot(*ring, slot);
+            if (loaded.Second == 0) break;  // never loaded
+            const uint32_t buffer =
+                std::exchange(_VekBrenqLoadedBuffer(*ring, slot), VEK_NO_TRANSMIT_BUFFER);
+            _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot), buffer);
+            WriteSlot(*ring, slot, loaded);
+            slot = _VekBrenqNextIndex(slot, ring->count);
+        }
+        *count = sent;
+        if (sent == 0) return;
+        brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
+        ring->transmit.next_to_use = slot;
+    });
     return VEK_SUCCESS;
 }

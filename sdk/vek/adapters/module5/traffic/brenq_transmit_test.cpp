@@ -219,6 +219,21 @@ TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
     EXPECT_EQ(FreeBuffers(bench.Handle), kPoolSize);
 }
 
+TEST(BrenqTransmit, BuffersComeBackAlsoFromAQueueThatIsNotUsedAgain) {
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        SCOPED_TRACE(method);
+        BRENQ_LOOPBACK_BENCH bench;
+        Restart(bench.Handle, method);
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_SUCCESS);
+        const TEST_FRAME data = TestFrame(62 * 64);
+        uint32_t count = 62;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 64, &count),
+                  VEK_SUCCESS);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), kPoolSize - 62);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(64), 1), VEK_SUCCESS);
+    }
+}
+
 TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

@@ -13,6 +13,7 @@
 #include "module0/k30x_register_access.h"
 #include "module0/k30x_set_up.h"
 #include "module0/link/k30x_link_settings.h"
+#include "module0/link/k30x_loopback.h"
 #include "module0/module0.h"
 #include "module0/phy/k30x_mphy.h"
 #include "module0/phy/k30x_phy.h"
@@ -212,6 +213,7 @@ void ShutDown(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping the adapter\n");
     (void)_VekK30xStopAdapter(handle);
     VekDelayMilliseconds(kStopSettleMs);
+    _VekK30xEndLoopback(handle);
     if (hw->phy.id != 0) {
         VekDebugPrint(VEK_TRACE_RELEASE, "Resetting the PHY\n");
         (void)dovra_phy_hw_reset(hw);

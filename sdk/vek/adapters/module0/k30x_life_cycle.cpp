@@ -110,14 +110,6 @@ void DetectPhyBeforeReset(VEK_ADAPTER_HANDLE handle) {
     }
 }
 
-// A PHY behind SGMII has only a software reset, which does not end its loopback.
-void LeaveLoopback(VEK_ADAPTER_HANDLE handle) {
-    if (_VekK30xInterface(handle)->LoopbackMode == VEK_LOOPBACK_NONE) return;
-    VEK_LINK_SETTINGS settings = {};
-    settings.LoopbackMode = VEK_LOOPBACK_NONE;
-    (void)_VekK30xSetLoopbackMode(handle, &settings);
-}
-
 void ResetLinkSide(VEK_ADAPTER_HANDLE handle) {
     const dovra_phy_info& phy = _VekK30xHw(handle)->phy;
     if (phy.id != 0) {
@@ -222,7 +214,7 @@ VEK_STATUS _VekK30xResetAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
     (void)_VekK30xStopAdapter(handle);
-    LeaveLoopback(handle);
+    _VekK30xEndLoopback(handle);
     ResetLinkSide(handle);
 
     handle->EnabledOffloads = kOffloadsAfterReset;

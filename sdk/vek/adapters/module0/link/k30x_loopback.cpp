@@ -252,6 +252,10 @@ bool _VekK30xSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
     return false;
 }
 
+void _VekK30xEndLoopback(VEK_ADAPTER_HANDLE handle) {
+    if (_VekK30xInterface(handle)->LoopbackMode != VEK_LOOPBACK_NONE) (void)LeaveLoopback(handle);
+}
+
 bool _VekK30xSetMacLoopback(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     VekDebugPrint(VEK_TRACE_LINK, "_VekK30xSetMacLoopback\n");

@@ -17,6 +17,9 @@ constexpr uint32_t K30X_SPEED_MAXIMUM = 0x8000;
 // By LoopbackMode and ForcedSpeedDuplex. Where another mode stands in, `settings` say so
 // afterwards.
 bool _VekK30xSetLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
+// For a reset and the release. A PHY behind SGMII has only a software reset, which does not end its
+// loopback.
+void _VekK30xEndLoopback(VEK_ADAPTER_HANDLE handle);
 
 bool _VekK30xSetMacLoopback(VEK_ADAPTER_HANDLE handle);
 bool _VekK30xSetSerdesLoopback(VEK_ADAPTER_HANDLE handle);

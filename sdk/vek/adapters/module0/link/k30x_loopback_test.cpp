@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "machine/models/dovra/phy_model.h"
 #include "module0/k30x_fixture.h"
 #include "testing/fail_each_step_fixture.h"
@@ -55,16 +57,22 @@ TEST(K30xLoopback, EveryMacIndexLoopsAFrameInItsMacAndItsPhy) {
     }
 }
 
-TEST(K30xLoopback, AResetGivesAPhyBehindSgmiiItsLinkBack) {
+TEST(K30xLoopback, OfAPhyBehindSgmiiEndsWithAResetAndWithTheRelease) {
     for (const uint16_t device : {VEK_DEVICE_K475_G1, VEK_DEVICE_K461_G1}) {
         SCOPED_TRACE(testing::Message() << std::hex << device);
         K30X_OPEN_BENCH bench(device);
-        ASSERT_EQ(K30xStartInLoopback(bench.Handle, VEK_LOOPBACK_PHY), VEK_SUCCESS);
-        EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(60)), TestFrame(60));
-        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
-        const VEK_LINK_STATE state = SettledState(bench.Handle);
-        EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
-        EXPECT_EQ(state.LinkSpeedDuplex, VEK_SPEED_1G);
+        for (const bool releases : {false, true}) {
+            ASSERT_EQ(K30xStartInLoopback(bench.Handle, VEK_LOOPBACK_PHY), VEK_SUCCESS);
+            EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(60)), TestFrame(60));
+            if (releases) {
+                ASSERT_EQ(VekReleaseAdapter(std::exchange(bench.Handle, nullptr)), VEK_SUCCESS);
+                ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            }
+            ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+            const VEK_LINK_STATE state = SettledState(bench.Handle);
+            EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
+            EXPECT_EQ(state.LinkSpeedDuplex, VEK_SPEED_1G);
+        }
     }
 }
 

@@ -104,7 +104,7 @@ TEST(MoxelEeprom, AfterAFailureANewTryStillFindsTheAddress) {
         uint32_t place;  // of the address
     } const cases[] = {{MACHINE_COMMAND, "", 3, 55, MovedImage(), 62},
                        {MACHINE_REQUEST, kDriverMode, 13, 800, MovedImage(), 62},
-                       {MACHINE_COMMAND, "", 1, 55, other_way, 42}};
+                       {MACHINE_COMMAND, "", 4, 33, other_way, 42}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         MOXEL_BENCH bench(4, 0, c.mode);

@@ -128,6 +128,17 @@ TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
     }
 }
 
+TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStart) {
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 5, .Last = 200}, [&](FAILING_STEP& step) {
+        MOXEL_BENCH bench(4, 0, kDriverMode);
+        step.Arm();
+        const bool started = VekStartAdapter(bench.Handle) == VEK_SUCCESS;
+        EXPECT_TRUE(step.Disarm() || started);
+        EXPECT_EQ(MoxelModelQueueObjects(bench.Device), started ? 4u : 0u);
+        EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    });
+}
+
 TEST(MoxelAdapter, OnlyTheReadyBitsOfControlQpAndCqDecideAStart) {
     struct {
         uint32_t bit;

@@ -242,17 +242,19 @@ void ConsumeNicCqe(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_CQ& cq, uint32_t i
 
 // ---- The control QP
 
-void RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
+VEK_STATUS RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
     uint32_t value = PutBits(0u, WQE_DOORBELL_QP, qp_id);
     value = PutBits(value, WQE_DOORBELL_SEND, send);
-    _VekMoxelWrite(handle, WQE_DOORBELL, PutBits(value, WQE_DOORBELL_COUNT, count));
+    value = PutBits(value, WQE_DOORBELL_COUNT, count);
+    return VekWriteMacRegister32(handle, WQE_DOORBELL, value);
 }
 
 void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     StoreDma(moxel->ControlRing, moxel->ControlProducer * sizeof wqe, wqe);
+    // A command that was not announced leaves its place to the next, which would run it instead.
+    if (RingDoorbell(handle, moxel->Port, true, 1) != VEK_SUCCESS) return;
     moxel->ControlProducer = (moxel->ControlProducer + 1) % MOXEL_RING_ENTRIES;
-    _VekMoxelAnnounceSends(handle, moxel->Port, 1);
 }
 
 void PostCqCommand(VEK_ADAPTER_HANDLE handle, uint32_t command, const VEK_MOXEL_CQ& cq,
@@ -389,11 +391,11 @@ void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* p
 }
 
 void _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
-    RingDoorbell(handle, qp_id, true, count);
+    (void)RingDoorbell(handle, qp_id, true, count);
 }
 
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
-    RingDoorbell(handle, qp_id, false, count);
+    (void)RingDoorbell(handle, qp_id, false, count);
 }
 
 void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count) {
@@ -432,9 +434,7 @@ VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t
                   ceq_id);
     // The control CQ cannot report its own creation.
     if (cq_id == _VekMoxelPort(handle)) return WaitUntilReady(handle, READY_CONTROL_CQ);
-    const VEK_STATUS status = WaitForCommand(handle, CREATE_CQ);
-    if (status != VEK_SUCCESS) _VekMoxelFreeCqMemory(handle, cq_id);
-    return status;
+    return WaitForCommand(handle, CREATE_CQ);
 }
 
 void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
@@ -465,10 +465,7 @@ VEK_STATUS _VekMoxelCreateCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id) {
         RING_CONTEXT{.Setup = EVENT_QUEUE_SETUP | EVENT_ENTRIES, .Ring = events->RingPhysical});
     PostCeqCommand(handle, CREATE_CEQ | CREATE_CEQ_FLAGS, ceq_id);
     (void)WaitUntilReady(handle, READY_EVENT_QUEUE);
-    const VEK_STATUS status =
-        _VekMoxelWaitForControlCompletion(handle, ceq_id, CREATE_CEQ, 1, nullptr);
-    if (status != VEK_SUCCESS) FreeDma(handle, &events->Context);
-    return status;
+    return _VekMoxelWaitForControlCompletion(handle, ceq_id, CREATE_CEQ, 1, nullptr);
 }
 
 VEK_STATUS _VekMoxelDestroyCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id) {
@@ -484,7 +481,7 @@ VEK_STATUS _VekMoxelCreateNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
     if (!IsOwnNicQp(handle, qp_id)) return VEK_INITIALIZATION_FAILED;
     VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
     const VEK_STATUS status = SetUpNicQp(handle, queue, qp_id);
-    if (status != VEK_SUCCESS) FreeNicQp(handle, queue);
+    if (status == VEK_ALLOCATION_FAILED) FreeNicQp(handle, queue);
     return status;
 }
 

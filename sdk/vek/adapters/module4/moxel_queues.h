@@ -77,8 +77,8 @@ void _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t 
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
 void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count);
 
-// ---- Objects. A creation that fails frees its memory, and so does every destruction. Destroying
-// what does not exist does nothing.
+// ---- Objects. A creation that could not be confirmed keeps its memory, for the controller may
+// have the object; every destruction frees it. Destroying what was never created does nothing.
 
 VEK_STATUS _VekMoxelCreateCqp(VEK_ADAPTER_HANDLE handle, uint32_t port);
 // A control CQ that does not become ready keeps its memory, for _VekMoxelFreeCqMemory.

@@ -246,9 +246,11 @@ void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
-    if (queue != nullptr && (enable != 0 || IsTransmitUnitOn(handle))) queue->SentSinceSwitch = 0;
-    _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
-    return VEK_SUCCESS;
+    const bool sends = enable != 0 || (queue != nullptr && IsTransmitUnitOn(handle));
+    const VEK_STATUS status = _VekMoxelWriteIndirectRegister(
+        handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
+    if (status == VEK_SUCCESS && queue != nullptr && sends) queue->SentSinceSwitch = 0;
+    return status;
 }
 
 VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
@@ -256,8 +258,8 @@ VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 0 && queue != nullptr && queue->ReceiveBuffers == nullptr) {
         return VEK_RESOURCE_UNAVAILABLE;
     }
-    _VekMoxelWriteIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_RX_ENABLE), enable != 0);
-    return VEK_SUCCESS;
+    return _VekMoxelWriteIndirectRegister(handle, _VekMoxelMacRegister(handle, MOXEL_RX_ENABLE),
+                                          enable != 0);
 }
 
 VEK_STATUS _VekMoxelSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {

@@ -42,7 +42,11 @@ struct PHY_FLAG {
 constexpr PHY_FLAG QLX_PCS_LOOPBACK = {3, 0x2000, Bits(14, 14)};
 constexpr PHY_FLAG QLX_PMA_LOOPBACK = {1, 0x0000, Bits(0, 0)};
 
-bool HasDwqlPhy(VEK_ADAPTER_HANDLE handle) { return handle->Ids.DeviceId == VEK_DEVICE_R862_T2; }
+// Without a PHY that the opening found, no access to it succeeds, and there is nothing to loop.
+bool HasDwqlPhy(VEK_ADAPTER_HANDLE handle) {
+    return handle->Ids.DeviceId == VEK_DEVICE_R862_T2 &&
+           _VekBrenqInterface(handle)->ExternalPhyType != 0;
+}
 
 // ---- The MAC
 

@@ -60,11 +60,13 @@ TEST(BrenqPhy, MdioPortMode2SetsUpThePinsInPlaceOfAPhy) {
     BRENQ_BENCH bench(kCopperAdapter);
     BrenqModelSwitches(bench.Device).ExtraCapabilities = {{.Id = 0x63, .Number = 1, .Logical = 2}};
     ModelSetRegister(bench.Device, 0x881B8, 0x3);
-    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
     EXPECT_EQ(ModelRegister(bench.Device, 0x881AC), 0xE0u);
     EXPECT_EQ(ModelRegister(bench.Device, 0x881B8), 0xE3u);
     EXPECT_FALSE(bench.Handle->ExternalPhyInfoValid);
     EXPECT_EQ(VekGetPhyAddress(bench.Handle), 12u);  // with an empty table, the hardware's
+    VEK_LINK_STATE state{};
+    EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
 }
 
 TEST(BrenqPhy, SendsTheFramesOfItsClause) {

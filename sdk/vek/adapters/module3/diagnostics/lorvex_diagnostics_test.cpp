@@ -159,6 +159,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
         const VEK_STATUS status = bench.Run(test);
         if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
         EXPECT_EQ(status, VEK_SUCCESS);
+        EXPECT_TRUE(bench.HasLink());
     }
 }
 

@@ -242,6 +242,7 @@ TEST(JorskLink, ResetSetsTheLoopbackUnlessTheSpeedIsRefused) {
         VEK_STATUS stored;  // of a reset with the settings that the adapter has then
     } const steps[] = {
         {0, 0, 32, VEK_LOOPBACK_SWITCH, VEK_SUCCESS, 6, VEK_SUCCESS},
+        {0, 0, 32, VEK_LINK_SETTING_UNUSED, VEK_SUCCESS, 6, VEK_SUCCESS},
         {0, 0, 32, VEK_LOOPBACK_PHY, VEK_INVALID_PARAMETER, 6, VEK_SUCCESS},
         {0, 8192, 32, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6, VEK_INVALID_PARAMETER},
         {1, 8192 | 32, 8192, VEK_LOOPBACK_NONE, VEK_INVALID_PARAMETER, 6, VEK_INVALID_PARAMETER},

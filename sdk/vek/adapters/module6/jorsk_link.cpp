@@ -39,8 +39,10 @@ bool HasLoopbackMode(uint32_t mode) {
     return mode == VEK_LOOPBACK_SWITCH || mode == VEK_LOOPBACK_NONE;
 }
 
+bool IsAccepted(uint32_t mode) { return HasLoopbackMode(mode) || mode == VEK_LINK_SETTING_UNUSED; }
+
 VEK_STATUS Check(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
-    if (!HasLoopbackMode(settings.LoopbackMode)) return VEK_INVALID_PARAMETER;
+    if (!IsAccepted(settings.LoopbackMode)) return VEK_INVALID_PARAMETER;
     if (settings.LoopbackMode != VEK_LOOPBACK_NONE) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_LINK, "VEK_LOOPBACK_MODE_NONE is set\n");
     uint32_t possible = 0;
@@ -86,7 +88,7 @@ VEK_STATUS _VekJorskResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* sett
     if (settings != nullptr && settings != &handle->LinkSettings) {
         const uint32_t mode_before = handle->LinkSettings.LoopbackMode;
         handle->LinkSettings = *settings;
-        if (!HasLoopbackMode(settings->LoopbackMode)) {
+        if (!IsAccepted(settings->LoopbackMode)) {
             handle->LinkSettings.LoopbackMode = mode_before;
         }
         TraceSettings(*settings);

@@ -122,11 +122,16 @@ VEK_STATUS SetAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
                   "Writing new FPA size failed.\n");
 }
 
+// Tries it twice: a pointer that still names the new firmware would have every later update
+// refused.
 VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     VekDebugPrint(VEK_TRACE_FLASH, "New FPA pointer: %x\n", offset);
-    return Traced(
-        VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, K461OffsetToPointer(offset)),
-        "Writing FPA pointer failed.\n");
+    const uint16_t pointer = K461OffsetToPointer(offset);
+    VEK_STATUS status = VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, pointer);
+    if (status != VEK_SUCCESS) {
+        status = VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, pointer);
+    }
+    return Traced(status, "Writing FPA pointer failed.\n");
 }
 
 // The size is the running firmware's too. If it were too small, the next update could write into

@@ -215,23 +215,6 @@ VEK_STATUS EraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t co
                            address);
 }
 
-VEK_STATUS StartNewFirmware(VEK_ADAPTER_HANDLE handle) {
-    const uint32_t starts = _VekReadMacRegister32Value(handle, FIRMWARE_STARTS);
-    COMMAND command = NewCommand(APPLY_UPDATE);
-    if (lorvex_host_interface_command(_VekLorvexHw(handle), command.Dwords, APPLY_UPDATE.BytesSent,
-                                      APPLY_UPDATE.TimeoutMs, false) != LORVEX_SUCCESS) {
-        return VEK_IMAGE_AUTHENTICATION_FAILED;
-    }
-    const bool started = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kRestartPolls, kRestartPollUs, [&] {
-        const uint32_t now = _VekReadMacRegister32Value(handle, FIRMWARE_STARTS);
-        return now > starts && now != UINT32_MAX;  // all ones is a read that failed
-    });
-    if (!started) return VEK_FIRMWARE_AUTHENTICATION_TIMEOUT;
-    VekDebugPrint(VEK_TRACE_FLASH, "Succesfully applied FW update\n");
-    VekDelayMilliseconds(kFirmwareStartMs);
-    return VEK_SUCCESS;
-}
-
 }  // namespace
 
 void _VekLorvexRefillFlashSlots(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
@@ -434,8 +417,24 @@ VEK_STATUS _VekLorvexHostIfApplyModule(VEK_ADAPTER_HANDLE handle, uint32_t modul
     if (status == VEK_IMAGE_AUTHENTICATION_FAILED) {
         VekDebugPrint(VEK_TRACE_FLASH, "Error authenticating module 0x%02x\n", module);
     }
-    if (status != VEK_SUCCESS || module != VEK_FLASH_MODULE_FIRMWARE) return status;
-    return StartNewFirmware(handle);
+    return status;
+}
+
+VEK_STATUS _VekLorvexHostIfStartFirmware(VEK_ADAPTER_HANDLE handle) {
+    const uint32_t starts = _VekReadMacRegister32Value(handle, FIRMWARE_STARTS);
+    COMMAND command = NewCommand(APPLY_UPDATE);
+    if (lorvex_host_interface_command(_VekLorvexHw(handle), command.Dwords, APPLY_UPDATE.BytesSent,
+                                      APPLY_UPDATE.TimeoutMs, false) != LORVEX_SUCCESS) {
+        return VEK_IMAGE_AUTHENTICATION_FAILED;
+    }
+    const bool started = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kRestartPolls, kRestartPollUs, [&] {
+        const uint32_t now = _VekReadMacRegister32Value(handle, FIRMWARE_STARTS);
+        return now > starts && now != UINT32_MAX;  // all ones is a read that failed
+    });
+    if (!started) return VEK_FIRMWARE_AUTHENTICATION_TIMEOUT;
+    VekDebugPrint(VEK_TRACE_FLASH, "Succesfully applied FW update\n");
+    VekDelayMilliseconds(kFirmwareStartMs);
+    return VEK_SUCCESS;
 }
 
 uint8_t _VekV345ReadUpdateBehavior(VEK_ADAPTER_HANDLE handle) {

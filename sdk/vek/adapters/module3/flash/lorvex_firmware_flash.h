@@ -39,9 +39,10 @@ VEK_STATUS _VekLorvexHostIfWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uin
                                             uint32_t length, uint32_t offset,
                                             VEK_FLASH_PROGRESS_CALLBACK progress);
 
-// The firmware checks what stands in the free area and makes it this module. A new firmware is
-// then started.
+// The firmware checks what stands in the free area and makes it this module.
 VEK_STATUS _VekLorvexHostIfApplyModule(VEK_ADAPTER_HANDLE handle, uint32_t module);
+// Has a new firmware load itself from the flash, which should be free for it.
+VEK_STATUS _VekLorvexHostIfStartFirmware(VEK_ADAPTER_HANDLE handle);
 // The firmware's own number for a module; 0 when it has none.
 uint8_t _VekV345GetFirmwareModuleCode(uint32_t module);
 

@@ -196,15 +196,28 @@ VEK_STATUS WriteModuleOfV344(VEK_ADAPTER_HANDLE handle, uint32_t module, const u
 
 // ---- V345
 
-// An update that has just ended may have moved the free area.
 VEK_STATUS WriteFreeArea(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t length) {
+    uint32_t offset = 0;
+    const VEK_STATUS status = FindRoom(kV345, handle, LORVEX_MODULE_FREE_AREA, length, &offset);
+    if (status != VEK_SUCCESS) return status;
+    return VekWriteFlashRegion(handle, data, length, offset, nullptr);
+}
+
+// Ownership of the flash begins before the update's mark goes. So whoever begins the next update
+// learns where the free area lies only after the exchange, and does not erase the module in use.
+VEK_STATUS ReplaceModuleOfV345(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
+                               uint32_t length) {
     VekDebugPrint(VEK_TRACE_FLASH, "Writing new image to free area\n");
-    return WithImageUpdate(handle, [&] {
-        uint32_t offset = 0;
-        const VEK_STATUS status = FindRoom(kV345, handle, LORVEX_MODULE_FREE_AREA, length, &offset);
-        if (status != VEK_SUCCESS) return status;
-        return VekWriteFlashRegion(handle, data, length, offset, nullptr);
+    const bool is_owner = handle->Flash.WriteOwned != 0;
+    VEK_STATUS status = WithImageUpdate(handle, [&] {
+        const VEK_STATUS written = WriteFreeArea(handle, data, length);
+        if (written != VEK_SUCCESS || is_owner) return written;
+        return VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
     });
+    if (status == VEK_SUCCESS) status = _VekLorvexHostIfApplyModule(handle, module);
+    if (!is_owner && handle->Flash.WriteOwned) (void)VekReleaseFlashOwnership(handle);
+    if (status != VEK_SUCCESS || module != VEK_FLASH_MODULE_FIRMWARE) return status;
+    return _VekLorvexHostIfStartFirmware(handle);
 }
 
 // The word counts in the checksum, whose update also commits it.
@@ -225,8 +238,7 @@ VEK_STATUS WriteModuleOfV345(VEK_ADAPTER_HANDLE handle, uint32_t module, const u
         return VekTraceFailure(status, VEK_TRACE_FLASH, "Error: Cannot read MAC address!\n");
     }
 
-    status = WriteFreeArea(handle, data, length);
-    if (status == VEK_SUCCESS) status = _VekLorvexHostIfApplyModule(handle, module);
+    status = ReplaceModuleOfV345(handle, module, data, length);
     if (status != VEK_SUCCESS) return status;
 
     VekDebugPrint(VEK_TRACE_FLASH, "Reverting MAC Address\n");

@@ -188,22 +188,36 @@ TEST(LorvexFlashModules, AnUpdateWorksUnderTheCallersOwnership) {
     }
 }
 
-// The other port's attempt comes before the last step of this one's update.
-TEST(LorvexFlashModules, AV344TakesOneUpdateAtATime) {
+// The other port's last attempt comes right before the pointers are exchanged for good.
+TEST(LorvexFlashModules, OneUpdateAtATime) {
     static VEK_ADAPTER_HANDLE other;
     static VEK_STATUS others;
-    LORVEX_STORAGE_BENCH bench(kLorvexV344);
-    other = bench.OpenAnother("0:3:0.1", kStorageFlags);
-    bench.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+    static const auto try_other = [] {
         BYTE_LIST firmware = NewFirmware(0x200);
         others = VekUpdateFlashModule(other, 15, firmware.data(), firmware.size());
-        return other->Table.UpdateEepromChecksum(handle);
     };
-    const BYTE_LIST firmware = NewFirmware(0x100);
-    EXPECT_EQ(Update(bench, 15, firmware), VEK_SUCCESS);
-    EXPECT_EQ(others, VEK_OTHER_UPDATE_IN_PROGRESS);
-    EXPECT_EQ(bench.Module(15, 0x100), firmware);
-    EXPECT_TRUE(bench.HoldsNothing());
+    for (const auto& [device, pointer_word] : {std::pair{kLorvexV344, 15u}, {kLorvexV345, 58}}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+        if (device == kLorvexV344) {
+            bench.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+                try_other();
+                return other->Table.UpdateEepromChecksum(handle);
+            };
+        } else {
+            bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle,
+                                                           uint8_t mode) {
+                try_other();
+                return other->Table.AcquireFlashOwnership(handle, mode);
+            };
+        }
+        const BYTE_LIST firmware = NewFirmware(0x100);
+        EXPECT_EQ(Update(bench, 15, firmware), VEK_SUCCESS);
+        EXPECT_EQ(others, VEK_OTHER_UPDATE_IN_PROGRESS);
+        EXPECT_EQ(bench.Module(pointer_word, 0x100), firmware);
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
 }
 
 TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {

@@ -390,8 +390,8 @@ void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* p
     return block;
 }
 
-void _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
-    (void)RingDoorbell(handle, qp_id, true, count);
+VEK_STATUS _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
+    return RingDoorbell(handle, qp_id, true, count);
 }
 
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {

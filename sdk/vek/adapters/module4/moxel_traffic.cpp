@@ -67,7 +67,10 @@ void StoreWqe(void* ring, uint32_t slot, const void* wqe) {
 }
 
 bool IsTransmitUnitOn(VEK_ADAPTER_HANDLE handle) {
-    return _VekMoxelReadIndirect(handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE)) != 0;
+    uint32_t enabled = 0;
+    const VEK_STATUS status = _VekMoxelReadConfirmedIndirect(
+        handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), &enabled);
+    return status != VEK_SUCCESS || enabled != 0;
 }
 
 // How many of the last slots the controller has not sent, because the transmit unit is off.
@@ -88,11 +91,15 @@ void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t sl
     StoreWqe(queue->SendRing, slot, &wqe);
 }
 
-void SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
-    _VekMoxelAnnounceSends(handle, queue->QpId, 1);
+// A slot that was not announced stays the next one: the controller would send it in place of the
+// one behind it.
+VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
+    const VEK_STATUS status = _VekMoxelAnnounceSends(handle, queue->QpId, 1);
+    if (status != VEK_SUCCESS) return status;
     queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
     ++queue->InFlight;
     ++queue->SentSinceSwitch;
+    return VEK_SUCCESS;
 }
 
 bool AllocateReceiveBuffers(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t count) {
@@ -323,8 +330,7 @@ VEK_STATUS _VekMoxelPostTransmitPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue
     if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
     FillSendSlot(handle, record, record->SendProducer, index, data, length,
                  (*flags & MOXEL_REPORT_COMPLETION) != 0);
-    SendNextSlot(handle, record);
-    return VEK_SUCCESS;
+    return SendNextSlot(handle, record);
 }
 
 VEK_STATUS _VekMoxelTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -392,8 +398,12 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
     // The controller cannot tell a full ring from an empty one.
-    *count = std::min(*count, record->SendRingSize - 1 - CountWaiting(handle, *record));
-    for (uint32_t i = 0; i < *count; ++i) SendNextSlot(handle, record);
+    const uint32_t wanted =
+        std::min(*count, record->SendRingSize - 1 - CountWaiting(handle, *record));
+    for (*count = 0; *count < wanted; ++*count) {
+        const VEK_STATUS status = SendNextSlot(handle, record);
+        if (status != VEK_SUCCESS) return status;
+    }
     return VEK_SUCCESS;
 }
 

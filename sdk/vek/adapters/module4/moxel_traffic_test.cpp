@@ -8,6 +8,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_fixture.h"
 #include "module4/moxel_queues.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/trace_fixture.h"
 #include "vek/link.h"
 
@@ -126,6 +127,21 @@ TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
     for (uint32_t size = 80; size < 86; ++size)
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
     take(TestFrame(90), 24);  // the receive ring holds 30
+}
+
+TEST(MoxelTraffic, ALostRequestDelaysNoLaterFrame) {
+    MOXEL_BENCH bench(4, 0, kDriverMode);
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        uint32_t count = 3;
+        step.Arm();
+        const VEK_STATUS status = SendLoaded(bench.Handle, TestFrame(100), &count);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        EXPECT_EQ(count == 3, status == VEK_SUCCESS);
+        while (!ReceiveTestFrame(bench.Handle).empty()) continue;
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+    });
 }
 
 TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {

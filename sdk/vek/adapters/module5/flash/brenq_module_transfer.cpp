@@ -178,14 +178,10 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t
 
 // ---- Updating
 
-// Under one ownership, for the modules of all ports are written to the same area.
 VEK_STATUS Replace(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
                    uint32_t length) {
-    return WithWriteOwnership(handle, [&] {
-        const VEK_STATUS status = _VekBrenqEraseFlashModule(handle, module);
-        if (status != VEK_SUCCESS) return status;
-        return _VekBrenqWriteFlashModule(handle, module, data, length);
-    });
+    const VEK_STATUS status = _VekBrenqEraseFlashModule(handle, module);
+    return status != VEK_SUCCESS ? status : _VekBrenqWriteFlashModule(handle, module, data, length);
 }
 
 VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
@@ -200,13 +196,15 @@ VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t off
     }
     // Before the erase, which on a flat NVM takes the module itself.
     if (data == nullptr || length == 0) return VEK_INVALID_PARAMETER;
-    if (offset == 0) return Replace(handle, module, data, length);
-
-    return WithScratch<uint8_t>(size, [&](uint8_t* merged) {
-        const VEK_STATUS read = _VekBrenqReadFlashModule(handle, module, 0, merged, size);
-        if (read != VEK_SUCCESS) return read;
-        std::memcpy(merged + offset, data, length);
-        return Replace(handle, module, merged, size);
+    // Under one ownership, for the modules of all ports are written to the same area.
+    return WithWriteOwnership(handle, [&] {
+        if (offset == 0) return Replace(handle, module, data, length);
+        return WithScratch<uint8_t>(size, [&](uint8_t* merged) {
+            const VEK_STATUS read = _VekBrenqReadFlashModule(handle, module, 0, merged, size);
+            if (read != VEK_SUCCESS) return read;
+            std::memcpy(merged + offset, data, length);
+            return Replace(handle, module, merged, size);
+        });
     });
 }
 

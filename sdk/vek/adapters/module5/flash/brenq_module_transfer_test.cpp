@@ -173,12 +173,13 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
     }
 }
 
-// Before one of this port's steps the other one updates the module with data of its own.
+// Before one of this port's steps the other one updates the module that this one changes a part of.
 TEST(BrenqModuleUpdate, OnePortAtATimeWritesToTheSpareArea) {
     static VEK_ADAPTER_HANDLE other;
     static uint32_t until_turn;
     for (uint32_t step = 1; until_turn == 0; ++step) {
         BRENQ_IMAGE_BENCH bench;
+        FLASH_BYTES expected = ModuleOf(bench.Flash, 0x09, kSmall);
         other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
         bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
             if (mode == VEK_FLASH_OWNERSHIP_WRITE && until_turn != 0 && --until_turn == 0) {
@@ -187,10 +188,13 @@ TEST(BrenqModuleUpdate, OnePortAtATimeWritesToTheSpareArea) {
             }
             return other->Table.AcquireFlashOwnership(handle, mode);
         };
-        FLASH_BYTES data = FlashPattern(kSmall);
+        FLASH_BYTES part = FlashPattern(0x20);
         until_turn = step;
-        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 3, data.data(), kSmall), VEK_SUCCESS);
-        EXPECT_TRUE(ModuleOf(bench.Flash, 0x09, kSmall) == data) << step;
+        EXPECT_EQ(_VekBrenqUpdateFlashModule(bench.Handle, 3, 0xFF0, part.data(), 0x20),
+                  VEK_SUCCESS);
+        if (until_turn == 0) std::ranges::fill(expected, 0x5A);
+        std::ranges::copy(part, &expected[0xFF0]);
+        EXPECT_TRUE(ModuleOf(bench.Flash, 0x09, kSmall) == expected) << step;
     }
 }
 

@@ -258,7 +258,8 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
             hw->aq.last_send_retval);
         return attempt.status;
     }
-    hw->nvm.semaphore_deadline = attempt.milliseconds * 1000 + attempt.timer;
+    const uint64_t granted_us = attempt.milliseconds * 1000;
+    hw->nvm.semaphore_deadline = granted_us == 0 ? 0 : granted_us + attempt.timer;
     return BRENQ_SUCCESS;
 }
 

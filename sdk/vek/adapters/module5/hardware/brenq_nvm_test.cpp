@@ -92,21 +92,24 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
 TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
     const struct {
         const char* what;
-        uint64_t seconds;  // of the 180 that are granted
+        uint32_t granted;  // seconds
+        uint64_t passed;
         bool another_waits;
         int32_t status;
         uint32_t access;
     } cases[] = {
-        {"time enough", 90, true, 0, 2},
-        {"little left", 101, false, 0, 2},
-        {"little left, and another agent waits", 101, true, -53, 0},
-        {"lapsed", 181, false, -1, 0},
+        {"time enough", 180, 90, true, 0, 2},
+        {"little left", 180, 101, false, 0, 2},
+        {"little left, and another agent waits", 180, 101, true, -53, 0},
+        {"lapsed", 180, 181, false, -1, 0},
+        {"granted without a time", 0, 90, true, 0, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         BRENQ_HW_BENCH bench;
+        bench.Switches.LockMilliseconds = c.granted * 1000;
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_WRITE), 0);
-        MachineDelay(c.seconds * 1'000'000);
+        MachineDelay(c.passed * 1'000'000);
         bench.Switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
             const bool asks = command.Request.Opcode() == 0x0008;
             if (asks && c.another_waits) BrenqModelOtherAgentHoldsNvm(bench.Device, 1000);

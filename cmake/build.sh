@@ -37,7 +37,8 @@ install_missing_packages() {
 with_notice() {
     local notice=
     if [ -t 2 ]; then
-        { sleep 2 && echo "Building; the first time this takes a minute or more..." >&2; } 9>&- &
+        # A sleep that outlives us must keep neither our pipe nor the lock.
+        { sleep 2 && echo "Building; the first time this takes a minute or more..."; } >&2 9>&- &
         notice=$!
         trap "kill $notice 2>/dev/null" EXIT  # the command may end the script
     fi

@@ -548,10 +548,8 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
             const VEK_STATUS handed_over = HandOver(handle, queue, *count + 1);
             if (handed_over != VEK_SUCCESS) return handed_over;
         }
-        if (handle->TransmitMode == JORSK_PULL_MODE) {
-            jorsk_write(_VekJorskHw(handle), ring.TailRegister, ring.NextToUse);
-        }
-        return VEK_SUCCESS;
+        if (handle->TransmitMode != JORSK_PULL_MODE) return VEK_SUCCESS;
+        return VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
     });
 }
 

@@ -213,19 +213,20 @@ dovra_status dovra_write_flash_reg8(VEK_ADAPTER_STRUCTURE* adapter, void* base, 
 dovra_status dovra_acquire_swflag_qxv8lan_zr(dovra_hw* hw) {
     VekTraceEntry();
     uint32_t control = 0;
-    const auto is_set = [&] {
-        control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
-        return (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) != 0;
+    const auto reads = [&](uint32_t flag) {
+        return dovra_read_nvm_reg(hw, DOVRA_EXTCNF_CTRL, &control) == DOVRA_SUCCESS &&
+               (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) == flag;
     };
     if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagFreeReads, kFlagPauseUs,
-                 [&] { return !is_set(); })) {
+                 [&] { return reads(0); })) {
         dovra_trace(
             "SW/FW/HW has locked the resource for too long, ignoring. Flag is set, leaving it "
             "set.");
         return DOVRA_SUCCESS;
     }
     dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control | DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
-    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagGrantedReads, kFlagPauseUs, is_set)) {
+    if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagGrantedReads, kFlagPauseUs,
+                 [&] { return reads(DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG); })) {
         dovra_trace("Failed to acquire the semaphore. Ignoring anyway");
     }
     return DOVRA_SUCCESS;

@@ -7,6 +7,7 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/common/dovra_nvm_contents.h"
+#include "vek/os.h"
 
 namespace {
 
@@ -269,10 +270,12 @@ dovra_status dovra_flex_read(dovra_hw* hw, uint32_t offset, uint8_t* data, uint3
     }
     const dovra_status status = CheckFlexAccess(hw, offset, length);
     if (status != DOVRA_SUCCESS) return status;
+    // Each read has to find the area idle, so none is repeated.
+    const uint8_t* area = static_cast<const uint8_t*>(hw->hw_addr) + DOVRA_HOST_RAM + offset;
     for (uint32_t i = 0; i < length; ++i) {
         for (int read = 0; read < 2; ++read) {  // the second one counts
             if (!AwaitFlexArea(hw)) return DOVRA_FAIL_HOST_IF;
-            data[i] = dovra_read_flash_reg8(hw->back, hw->hw_addr, DOVRA_HOST_RAM + offset + i);
+            data[i] = VekReadMappedRegister8(area + i);
         }
     }
     return DOVRA_SUCCESS;

@@ -235,9 +235,9 @@ void FreeStaleSemaphore(dovra_hw* hw, const char* function = __builtin_FUNCTION(
         if (second & SWSM2_WAS_SET_UP) return;
         dovra_write_reg(hw, SWSM2, second | SWSM2_WAS_SET_UP);
     }
-    const uint32_t semaphore = dovra_read_reg(hw, DOVRA_SWSM);
-    if (semaphore & DOVRA_SWSM_SMBI) dovra_trace("Please update your K361 Netlaunch", function);
-    dovra_write_reg(hw, DOVRA_SWSM, semaphore & ~DOVRA_SWSM_SMBI);
+    if (dovra_read_reg(hw, DOVRA_SWSM) & DOVRA_SWSM_SMBI)
+        dovra_trace("Please update your K361 Netlaunch", function);
+    (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI, 0);
 }
 
 dovra_status dovra_init_mac_params_K361(dovra_hw* hw) {

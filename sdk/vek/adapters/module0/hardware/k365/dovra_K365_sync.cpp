@@ -60,7 +60,8 @@ uint16_t PhyResource(const dovra_hw* hw) {
 
 void ClearAccessErrors(dovra_hw* hw, uint32_t errors, uint32_t command,
                        const char* function = __builtin_FUNCTION()) {
-    const uint32_t control = dovra_read_reg(hw, DOVRA_EECD);
+    uint32_t control = 0;
+    (void)dovra_read_nvm_reg(hw, DOVRA_EECD, &control);
     if ((control & errors) == 0) return;
     dovra_write_reg(hw, DOVRA_EECD, control | command);
     dovra_trace("Nvm bit banging access error detected and cleared.", function);

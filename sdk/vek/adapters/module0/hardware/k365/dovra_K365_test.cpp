@@ -182,6 +182,20 @@ TEST(DovraK365Sync, EachPortTakesItsOwnPhyAndLeavesTheOtherBitsAlone) {
     }
 }
 
+TEST(DovraK365Sync, ALostReadIsNeverWrittenBack) {
+    for (const std::string device : {"device=0x4740", "device=0x4700"}) {
+        K365_BENCH bench(device);
+        FailEachStep({MACHINE_READ}, [&](FAILING_STEP& step) {
+            MachineClearLog();
+            step.Arm();
+            if (bench.Hw->nvm.ops.acquire(bench.Hw) == DOVRA_SUCCESS)
+                bench.Hw->nvm.ops.release(bench.Hw);
+            step.Disarm();
+            for (const uint32_t written : LoggedWritesTo(0x10)) EXPECT_LT(written, 0x8000'0000);
+        });
+    }
+}
+
 TEST(DovraK365Sync, NoWaitForTheSemaphoreIsEndless) {
     for (const std::string device : {"device=0x46C0 words=64", "device=0x47C0"}) {
         for (const auto block : {DovraModelStickSemaphore, DovraModelFirmwareHoldsSemaphore}) {

@@ -62,11 +62,13 @@ dovra_status dovra_acquire_swfw_sync_k390(dovra_hw* hw, uint16_t mask) {
     const uint32_t either_owner = uint32_t{mask} << SW_FW_SYNC_FIRMWARE_SHIFT | mask;
     for (uint32_t attempt = 0; attempt < kAcquireAttempts; ++attempt) {
         if (dovra_get_hw_semaphore_generic(hw) != DOVRA_SUCCESS) return DOVRA_FAIL_SWFW_SYNC;
-        const uint32_t owned = dovra_read_reg(hw, SW_FW_SYNC);
-        const bool is_free = (owned & either_owner) == 0;
-        if (is_free) dovra_write_reg(hw, SW_FW_SYNC, owned | mask);
+        uint32_t owned = 0;
+        const bool is_free = dovra_read_nvm_reg(hw, SW_FW_SYNC, &owned) == DOVRA_SUCCESS &&
+                             (owned & either_owner) == 0;
+        const bool taken =
+            is_free && dovra_write_nvm_reg(hw, SW_FW_SYNC, owned | mask) == DOVRA_SUCCESS;
         dovra_put_hw_semaphore_generic(hw);
-        if (is_free) return DOVRA_SUCCESS;
+        if (taken) return DOVRA_SUCCESS;
         VekDelayMilliseconds(kAcquirePauseMs);
     }
     return dovra_fail(DOVRA_FAIL_SWFW_SYNC, "Driver can't access resource, SW_FW_SYNC timeout.");
@@ -76,9 +78,9 @@ void dovra_release_swfw_sync_k390(dovra_hw* hw, uint16_t mask) {
     VekTraceEntry();
     for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
         if (dovra_get_hw_semaphore_generic(hw) != DOVRA_SUCCESS) continue;
-        dovra_clear_reg_bits(hw, SW_FW_SYNC, mask);
+        const dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
         dovra_put_hw_semaphore_generic(hw);
-        return;
+        if (status == DOVRA_SUCCESS) return;
     }
 }
 

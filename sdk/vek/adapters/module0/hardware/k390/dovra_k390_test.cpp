@@ -47,6 +47,18 @@ TEST(DovraK390, EachPortWaitsOnlyForItsOwnResources) {
     }
 }
 
+TEST(DovraK390, ALostReadAtTheReleaseTakesNothingFromTheOthers) {
+    K390 bench;
+    FailEachStep({MACHINE_READ}, [&](FAILING_STEP& step) {
+        bench.Set(0x5B5C, 0x8);
+        ASSERT_EQ(dovra_acquire_phy(bench.Hw), DOVRA_SUCCESS);
+        step.Arm();
+        dovra_release_phy(bench.Hw);
+        step.Disarm();
+        EXPECT_EQ(bench.Register(0x5B5C), 0x8u);
+    });
+}
+
 TEST(DovraK390, NoWaitIsEndless) {
     K390 bench;
     ModelForceBits(bench.Device, 0x1010, 0x4'0000, 0);

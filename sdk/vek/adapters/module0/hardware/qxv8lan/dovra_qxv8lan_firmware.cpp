@@ -16,16 +16,17 @@ constexpr uint32_t kConsentPauseUs = 10'000;
 
 dovra_status RequestFlag(dovra_hw* hw, const char* function = __builtin_FUNCTION()) {
     uint32_t control = 0;
-    const auto is_set = [&] {
-        control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
-        return (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) != 0;
+    const auto reads = [&](uint32_t flag) {
+        return dovra_read_nvm_reg(hw, DOVRA_EXTCNF_CTRL, &control) == DOVRA_SUCCESS &&
+               (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) == flag;
     };
     if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagFreeReads, kFlagPauseUs,
-                 [&] { return !is_set(); })) {
+                 [&] { return reads(0); })) {
         return dovra_fail(DOVRA_FAIL_CONFIG, "SW has already locked the resource.", function);
     }
     dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control | DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagGrantedReads, kFlagPauseUs, is_set)) {
+    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, kFlagGrantedReads, kFlagPauseUs,
+                [&] { return reads(DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG); })) {
         return DOVRA_SUCCESS;
     }
     VekDebugPrint(
@@ -33,7 +34,7 @@ dovra_status RequestFlag(dovra_hw* hw, const char* function = __builtin_FUNCTION
         "%s: Failed to acquire the semaphore, FW or HW has it: FWSM=0x%8.8x EXTCNF_CTRL=0x%8.8x)\n",
         function, dovra_read_reg(hw, DOVRA_FWSM), control);
     // Withdraws the request, which would else be granted when nobody waits for it.
-    dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control & ~DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
+    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG, 0);
     return DOVRA_FAIL_CONFIG;
 }
 

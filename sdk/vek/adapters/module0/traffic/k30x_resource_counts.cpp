@@ -19,11 +19,13 @@ bool IsUnused(const VEK_K30X_DESCRIPTOR& descriptor) {
 // With fewer left a packet may be refused.
 constexpr uint32_t kSpareBuffers = 4;
 
-// What is loaded keeps its buffers for the next burst, as long as the pool has others.
+// What is loaded keeps its buffers for the first burst, and for others as long as the pool has
+// more.
 void ReleaseFinished(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
                      uint32_t index) {
-    if (K30xLoaded(control, index) == K30X_NOT_LOADED ||
-        _VekCountFreeTransmitBuffers(handle) < kSpareBuffers) {
+    const uint32_t kind = K30xLoaded(control, index);
+    if (kind == K30X_NOT_LOADED ||
+        (kind == K30X_LOADED_FOR_GOOD && _VekCountFreeTransmitBuffers(handle) < kSpareBuffers)) {
         K30xReleaseBufferOf(handle, control, queue, index);
     }
 }

@@ -115,9 +115,10 @@ inline bool K30xIsReceived(const VEK_K30X_RX_CONTROL* control,
 
 // ---- Batches
 
-// What a transmit descriptor holds of a batch. A ring that was loaded whole is sent again and
-// again.
-enum : uint32_t { K30X_NOT_LOADED, K30X_LOADED_ONCE, K30X_LOADED_FOR_GOOD };
+// What a transmit descriptor holds of a batch, ORed.
+constexpr uint32_t K30X_NOT_LOADED = 0;
+constexpr uint32_t K30X_LOADED_UNSENT = 1;    // waits for its first burst
+constexpr uint32_t K30X_LOADED_FOR_GOOD = 2;  // in a ring that is sent again and again
 
 // Lies behind the ring's buffer indices.
 inline uint32_t& K30xLoaded(VEK_K30X_TX_CONTROL* control, uint32_t index) {

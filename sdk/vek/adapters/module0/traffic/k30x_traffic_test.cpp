@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "module0/traffic/k30x_traffic_fixture.h"
+#include "testing/shared_buffers_fixture.h"
 
 namespace {
 
@@ -76,6 +77,11 @@ TEST(K30xTraffic, EveryQueueOfTheK366Sends) {
                   VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame) << queue;
     }
+}
+
+TEST(K30xTrafficThreads, QueuesThatShareTooFewBuffersTakeNoneTooEarly) {
+    const K30X_LOOP_BENCH bench(K30X_K366, 1);
+    ExpectQueuesShareBuffers(bench.Handle, 6);
 }
 
 }  // namespace

@@ -140,7 +140,7 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         descriptor.Word[3] = PutBits(K30X_TX_DONE, K30X_TX_PAYLOAD_LENGTH, batch.PacketLength);
     }
 
-    const uint32_t kind = batch.ForWholeRing ? K30X_LOADED_FOR_GOOD : K30X_LOADED_ONCE;
+    const uint32_t kind = K30X_LOADED_UNSENT | (batch.ForWholeRing ? K30X_LOADED_FOR_GOOD : 0);
     uint32_t index = _VekReadMacRegister32Value(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         for (uint32_t packet = 0; packet < batch.Packets; ++packet) {
@@ -157,7 +157,7 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         if (loaded >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
         K30xReleaseBufferOf(handle, control, queue, index);
         control->buffer_indices[index] = buffer;
-        K30xLoaded(control, index) = std::max(K30xLoaded(control, index), kind);
+        K30xLoaded(control, index) |= kind;
         K30xSetBufferAddress(&descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
         K30xWriteDescriptor(&control->ring[index], descriptor);
     }
@@ -172,8 +172,22 @@ uint32_t LimitCount(const VEK_K30X_TX_CONTROL* control, const BATCH& batch, uint
     return std::min(count, batch.Packets <= free ? room : free);
 }
 
+// What waits on this queue for its first burst must not keep the next batch from a buffer.
+void GiveWay(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    if (_VekCountFreeTransmitBuffers(handle) != 0 || !K30xIsRingInUse(control)) return;
+    K30xWithTxRings(handle, [&] {
+        for (uint32_t i = 0; i < control->descriptor_count; ++i) {
+            if (!(K30xLoaded(control, i) & K30X_LOADED_UNSENT)) continue;
+            K30xLoaded(control, i) &= ~K30X_LOADED_UNSENT;
+            K30xReleaseBufferOf(handle, control, queue, i);
+        }
+    });
+}
+
 // *count is that of a success.
 VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH batch, uint32_t* count) {
+    GiveWay(handle, queue);
     uint32_t room = 0;
     const VEK_STATUS counted = VekGetTransmitDescriptorCountOnQueue(handle, queue, &room);
     const uint32_t free = std::min(room, _VekCountFreeTransmitBuffers(handle));
@@ -203,18 +217,17 @@ bool MakeReady(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t
                uint32_t index) {
     uint32_t from = index;
     uint32_t& kind = K30xLoaded(control, index);
-    if (kind == K30X_LOADED_ONCE) {
-        kind = K30X_NOT_LOADED;
-    } else if (kind == K30X_NOT_LOADED) {
+    if (kind == K30X_NOT_LOADED) {
         do {
             from = K30xPreviousIndex(control, from);
             if (from == index) return false;
-        } while (K30xLoaded(control, from) != K30X_LOADED_FOR_GOOD);
+        } while (!(K30xLoaded(control, from) & K30X_LOADED_FOR_GOOD));
         kind = K30X_LOADED_FOR_GOOD;
         K30xReleaseBufferOf(handle, control, queue, index);
         control->buffer_indices[index] = control->buffer_indices[from];
         (void)_VekAddTransmitBufferReference(handle, control->buffer_indices[from], queue);
     }
+    kind &= ~K30X_LOADED_UNSENT;
     VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[from]);
     descriptor.Word[3] &= ~K30X_TX_DONE;
     K30xWriteDescriptor(&control->ring[index], descriptor);

@@ -263,6 +263,29 @@ TEST(K30xTransmit, ARingIsLoadedAndSentAgainAndAgain) {
     }
 }
 
+TEST(K30xTransmit, OnlyTheNextBatchOfAQueueReplacesOneThatWaits) {
+    K30X_LOOP_BENCH bench(K30X_K366, 1);
+    TEST_FRAME data;
+    for (uint32_t n = 0; n < 31; ++n) std::ranges::copy(TestFrame(80, n), std::back_inserter(data));
+    for (uint32_t n = 0; n <= 16; ++n) {
+        const uint32_t queue = n % 16;
+        uint32_t count = queue == 0 ? 31 : 7;
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        const VEK_STATUS status =
+            VekLoadPackets(bench.Handle, queue, data.data(), data.size(), 80, &count);
+        // The last ones find no buffer.
+        ASSERT_TRUE(status == VEK_SUCCESS || queue != 0);
+    }
+    for (const auto& [queue, waiting] : {std::pair{0u, 31u}, {1u, 7u}}) {
+        uint32_t count = waiting;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, waiting);
+        for (uint32_t n = 0; n < waiting; ++n) {
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n));
+        }
+    }
+}
+
 TEST(K30xTransmit, PartOfARingIsSentOnce) {
     K30X_LOOP_BENCH bench(K30X_K365, 1);
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});

@@ -6,6 +6,7 @@
 
 #include "adapter.h"
 #include "module3/traffic/lorvex_traffic_fixture.h"
+#include "testing/shared_buffers_fixture.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {
@@ -85,35 +86,9 @@ TEST(LorvexTrafficThreads, OneThreadSendsWhileAnotherReceives) {
     EXPECT_EQ(received, kFrames);
 }
 
-// The length of a frame tells its queue. A refusal means that others have the buffers.
 TEST(LorvexTrafficThreads, QueuesThatShareTooFewBuffersTakeNoneTooEarly) {
-    constexpr uint32_t kQueues = 6, kFrames = 150;
     const LORVEX_LOOPBACK_BENCH bench({.DescriptorType = 1});
-    VEK_ADAPTER_HANDLE handle = bench.Handle;
-    while (_VekCountFreeTransmitBuffers(handle) > 8) (void)_VekGetFreeTransmitBuffer(handle, 99);
-    std::atomic<uint32_t> arrived[kQueues] = {};
-    std::vector<std::thread> senders;
-    for (uint32_t queue = 0; queue < kQueues; ++queue) {
-        ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
-    }
-    for (uint32_t queue = 0; queue < kQueues; ++queue) {
-        senders.emplace_back([&, queue] {
-            for (uint32_t sent = 0; sent < kFrames;) {
-                if (sent == arrived[queue] + 8) continue;  // the receive ring holds no more
-                sent += SendTestFrame(handle, TestFrame(64 + queue, sent), queue) == VEK_SUCCESS;
-            }
-        });
-    }
-    const uint64_t deadline = MachineTime() + 60'000'000;
-    for (uint32_t received = 0; received < kQueues * kFrames && MachineTime() < deadline;) {
-        const TEST_FRAME frame = ReceiveTestFrame(handle);
-        if (frame.empty()) continue;
-        const size_t queue = (frame.size() - 64) % kQueues;
-        EXPECT_EQ(frame, TestFrame(frame.size(), arrived[queue]++));
-        ++received;
-    }
-    for (std::atomic<uint32_t>& count : arrived) EXPECT_EQ(count.exchange(kFrames), kFrames);
-    for (std::thread& sender : senders) sender.join();
+    ExpectQueuesShareBuffers(bench.Handle, 6);
 }
 
 }  // namespace

@@ -313,6 +313,13 @@ void FillRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t
     }
 }
 
+// What waits on this queue for its first burst must not keep the next batch from a buffer.
+void GiveWay(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
+    if (_VekCountFreeTransmitBuffers(handle) != 0 || ring == nullptr) return;
+    _VekLorvexWithTxRings(handle, [&] { ring->transmit.unsent = 0; });
+}
+
 // Lowers *count to what can be sent now.
 VEK_STATUS LoadOrLimit(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t length,
                        uint32_t packet_length, uint32_t* count, LORVEX_FORM form) {
@@ -564,6 +571,7 @@ VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t qu
 VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                               uint32_t length, uint32_t packet_length, uint32_t* count,
                               LORVEX_FORM form, const char* file) {
+    GiveWay(handle, queue);
     uint32_t available = 0;
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     if (packet_length == 0 || packet_length > length || !FitsBuffer(handle, packet_length)) {

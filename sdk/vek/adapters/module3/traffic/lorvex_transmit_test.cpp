@@ -231,8 +231,16 @@ TEST(LorvexTransmit, ALoadGoesOnWithTheBuffersThatThePoolHas) {
     for (uint32_t n = 0; n < 31; ++n)
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70, n % 2));
 
+    // The packet that still waits in the ring has the last buffer.
     FreeDescriptors(bench.Handle);
-    for (uint32_t n = 0; n < 2; ++n) _VekGetFreeTransmitBuffer(bench.Handle, 7);
+    _VekGetFreeTransmitBuffer(bench.Handle, 7);
+    EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 0u);
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, all.data(), all.size(), 70, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+
+    FreeDescriptors(bench.Handle);
+    _VekGetFreeTransmitBuffer(bench.Handle, 7);
     EXPECT_EQ(VekLoadPackets(bench.Handle, 0, all.data(), all.size(), 70, &count),
               VEK_RESOURCE_UNAVAILABLE);
 }

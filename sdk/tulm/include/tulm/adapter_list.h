@@ -36,8 +36,8 @@ VEK_STATUS TulmClearUserAdapterFilter();
 
 // Frees *list and replaces it by the devices that `mode` and the user filter keep, sorted by
 // segment, bus, device and function. `open` opens each for identification (flags 0).
-// TULM_LIST_NOT_GENERATED when there is none; VEK_DEVICE_LIST_UNREADABLE or VEK_ALLOCATION_FAILED
-// when the scan failed.
+// TULM_LIST_NOT_GENERATED when there is none. VEK_DEVICE_LIST_UNREADABLE or VEK_ALLOCATION_FAILED
+// when the scan failed, or could not read a device that the user filter keeps; *list is null then.
 VEK_STATUS TulmGenerateAdapterList(uint32_t mode, bool open, TULM_ADAPTER_LIST** list);
 
 // The same for the virtual functions of an open adapter, each opened for identification.

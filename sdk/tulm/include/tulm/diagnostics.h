@@ -649,8 +649,10 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
 // clang-format on
 
 struct TULM_ADAPTER_NODE {
-    VEK_ADAPTER_HANDLE VekHandle;               // null while the adapter is not open
-    uint8_t MacAddress[6];                      // its own; tests read it anew
+    VEK_ADAPTER_HANDLE VekHandle;  // null while the adapter is not open
+    // Its own; tests read it anew. Zeros unless it was opened with VEK_INIT_SHADOW_RAM or
+    // VEK_INIT_TRANSMIT_RECEIVE, and on 100 GbE adapters.
+    uint8_t MacAddress[6];
     TULM_DIAGNOSTICS_FUNCTION_TABLE Functions;  // slots 2 to 107
     TULM_STATISTICS Statistics;
     VEK_DEVICE_LOCATION Location;

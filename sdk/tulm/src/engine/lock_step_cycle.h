@@ -16,15 +16,6 @@ struct LOCK_STEP_TARGETS {
     bool AreMet(uint64_t sent, uint64_t received);
 };
 
-// Holds a spin lock, or none, for the length of a scope.
-struct SPIN_LOCK_HELD {
-    explicit SPIN_LOCK_HELD(VEK_SPIN_LOCK* lock) : Lock(lock) { VekAcquireSpinLock(Lock); }
-    ~SPIN_LOCK_HELD() { VekReleaseSpinLock(Lock); }
-    SPIN_LOCK_HELD(const SPIN_LOCK_HELD&) = delete;
-
-    VEK_SPIN_LOCK* const Lock;
-};
-
 struct LOCK_STEP_RUN {
     PACKET_SOURCE Source;
     uint8_t* Frame;  // the receive buffer

@@ -112,11 +112,8 @@ void Advance(VEK_JORSK_TX_QUEUE& ring) {
 // looks at every ring.
 template <typename Work>
 VEK_STATUS WithRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_SPIN_LOCK* lock = &JorskOf(handle)->TxRingsLock;
-    VekAcquireSpinLock(lock);
-    const VEK_STATUS status = work();
-    VekReleaseSpinLock(lock);
-    return status;
+    const SPIN_LOCK_HELD held(&JorskOf(handle)->TxRingsLock);
+    return work();
 }
 
 // ---- Free descriptors

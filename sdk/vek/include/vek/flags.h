@@ -6,11 +6,13 @@
 using VEK_INIT_FLAGS = uint32_t;
 constexpr VEK_INIT_FLAGS VEK_INIT_TRANSMIT_RECEIVE = 0x8000'0000;
 constexpr VEK_INIT_FLAGS VEK_INIT_FLASH = 0x4000'0000;
+// For all operations on EEPROM words. A 1 GbE chipset LAN opens with it only beside VEK_INIT_FLASH.
 constexpr VEK_INIT_FLAGS VEK_INIT_SHADOW_RAM = 0x2000'0000;
-constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;     // marked in use, base driver stopped
-constexpr VEK_INIT_FLAGS VEK_INIT_PCI_COMMAND = 0x0800'0000;   // memory space and bus master on
-constexpr VEK_INIT_FLAGS VEK_INIT_VSI_LOOPBACK = 0x0100'0000;  // 40 GbE: also promiscuous mode
-constexpr VEK_INIT_FLAGS VEK_INIT_UTILITY = 0x0000'0800;       // set by zmu; nothing tests it
+constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;    // marked in use, base driver stopped
+constexpr VEK_INIT_FLAGS VEK_INIT_PCI_COMMAND = 0x0800'0000;  // memory space and bus master on
+// 40 GbE: the loopback and filter tests need it. It also switches promiscuous mode on.
+constexpr VEK_INIT_FLAGS VEK_INIT_VSI_LOOPBACK = 0x0100'0000;
+constexpr VEK_INIT_FLAGS VEK_INIT_UTILITY = 0x0000'0800;  // set by zmu; nothing tests it
 constexpr VEK_INIT_FLAGS VEK_INIT_FLASH_BY_PORTS = 0x0000'0200;
 constexpr VEK_INIT_FLAGS VEK_INIT_ACCEPT_NEWER_FIRMWARE = 0x0000'0020;
 constexpr VEK_INIT_FLAGS VEK_INIT_MANAGEABILITY_QUERY = 0x0000'0010;

@@ -58,6 +58,8 @@ VEK_STATUS VekInitializeAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t entries);
 VEK_STATUS VekStopAdminQ(VEK_ADAPTER_HANDLE handle);
 
 // Descriptor and buffer are written back. Buffer and size are given together or not at all.
+// With `asynchronous` 1 the 100 GbE family takes the descriptor's cookie for the address of a
+// function, which VekCleanupAdminQ or a later command calls once the firmware has finished.
 VEK_STATUS VekSendAdminQCommand(VEK_ADAPTER_HANDLE handle, void* descriptor,
                                 uint32_t descriptor_size, void* buffer, uint32_t buffer_size,
                                 uint8_t asynchronous);

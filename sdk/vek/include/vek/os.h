@@ -53,7 +53,7 @@ uint32_t VekReverseBits(uint32_t value, uint32_t count);  // the low `count` bit
 // ---- The kernel driver
 
 VEK_STATUS VekOpenDriver();
-// VEK_INVALID_DRIVER_HANDLE, with the channel left open, while another process uses the driver.
+// VEK_INVALID_DRIVER_HANDLE while another process uses the driver: the service is then left to it.
 VEK_STATUS VekCloseDriver();
 bool InstallAndStartService();  // whether this call started it
 void VekStopAndDeleteService();
@@ -215,6 +215,15 @@ void VekInitializeSpinLock(VEK_SPIN_LOCK* lock);
 void VekAcquireSpinLock(VEK_SPIN_LOCK* lock);
 void VekReleaseSpinLock(VEK_SPIN_LOCK* lock);
 void VekUninitializeSpinLock(VEK_SPIN_LOCK* lock);
+
+// Holds a spin lock, or none, for the length of a scope.
+struct SPIN_LOCK_HELD {
+    explicit SPIN_LOCK_HELD(VEK_SPIN_LOCK* lock) : Lock(lock) { VekAcquireSpinLock(Lock); }
+    ~SPIN_LOCK_HELD() { VekReleaseSpinLock(Lock); }
+    SPIN_LOCK_HELD(const SPIN_LOCK_HELD&) = delete;
+
+    VEK_SPIN_LOCK* const Lock;
+};
 
 // These two return the new value, the exchange the old one; all three 0 for a null pointer.
 uint32_t VekAtomicIncrement(uint32_t* word);

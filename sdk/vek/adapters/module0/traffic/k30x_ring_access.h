@@ -131,10 +131,8 @@ inline uint32_t& K30xLoaded(VEK_K30X_TX_CONTROL* control, uint32_t index) {
 // empty looks at every ring. `work` must not come here again.
 template <typename Work>
 void K30xWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_SPIN_LOCK* lock = &_VekK30xInterface(handle)->TxRingsLock;
-    VekAcquireSpinLock(lock);
+    const SPIN_LOCK_HELD held(&_VekK30xInterface(handle)->TxRingsLock);
     work();
-    VekReleaseSpinLock(lock);
 }
 
 // Of the pool and of every receive ring.

@@ -193,10 +193,8 @@ inline void _VekLorvexReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, u
 // For all that moves a transmit ring on or gives its buffers back. `work` must not come here again.
 template <typename Work>
 void _VekLorvexWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_SPIN_LOCK* lock = &_VekLorvexInterface(handle)->TxRingsLock;
-    VekAcquireSpinLock(lock);
+    const SPIN_LOCK_HELD held(&_VekLorvexInterface(handle)->TxRingsLock);
     work();
-    VekReleaseSpinLock(lock);
 }
 
 // ---- What a virtual function counts in software, as indexes of VEK_LORVEX_STATISTICS

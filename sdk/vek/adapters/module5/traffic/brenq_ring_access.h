@@ -62,10 +62,8 @@ inline void _VekBrenqReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, ui
 // come here again.
 template <typename Work>
 void _VekBrenqWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_SPIN_LOCK* lock = &_VekBrenqInterface(handle)->TxRingsLock;
-    VekAcquireSpinLock(lock);
+    const SPIN_LOCK_HELD held(&_VekBrenqInterface(handle)->TxRingsLock);
     work();
-    VekReleaseSpinLock(lock);
 }
 
 // ---- Receive rings; an `index` counts descriptors

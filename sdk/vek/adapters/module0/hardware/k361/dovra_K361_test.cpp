@@ -87,7 +87,7 @@ TEST(DovraK361, KnowsItsPhys) {
 }
 
 TEST(DovraK361, NvmSurvives) {
-    ExpectNvmSurvives(kK361);
+    ExpectNvmSurvives(kK361, 11);
     ExpectNvmSurvives(kK363);
     ExpectNvmSurvives(kK364Flash);
 }

@@ -95,7 +95,7 @@ TEST(DovraK390, SelectsPagesAndChecksThemWhereItHasTo) {
 }
 
 TEST(DovraK390, NvmSurvivesAndIsCorrected) {
-    ExpectNvmSurvives("device=0x4480");
+    ExpectNvmSurvives("device=0x4480", 5);
     DOVRA_FAMILY_BENCH bench("device=0x4483 words=32768");
     EXPECT_EQ(bench.Hw->nvm.word_size, 16384);
     std::array<uint16_t, 5> words = {0, 0, 0xFFFF, 0xFFFF, 0xFFFF};

@@ -44,6 +44,11 @@ uint32_t read_timer(brenq_hw* hw) {
     return now;
 }
 
+// 0 for a grant that names no time.
+uint64_t deadline_of(const lock_attempt& attempt) {
+    return attempt.milliseconds != 0 ? attempt.milliseconds * 1000 + attempt.timer : 0;
+}
+
 void request_lock(brenq_hw* hw, brenq_access access, lock_attempt* attempt) {
     attempt->status =
         brenq_aq_request_resource(hw, BRENQ_RESOURCE_NVM, access, 0, &attempt->milliseconds);
@@ -258,8 +263,7 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
             hw->aq.last_send_retval);
         return attempt.status;
     }
-    const uint64_t granted_us = attempt.milliseconds * 1000;
-    hw->nvm.semaphore_deadline = granted_us == 0 ? 0 : granted_us + attempt.timer;
+    hw->nvm.semaphore_deadline = deadline_of(attempt);
     return BRENQ_SUCCESS;
 }
 
@@ -271,10 +275,10 @@ brenq_status brenq_keep_nvm(brenq_hw* hw) {
     if (left >= kLongestStepUs) return BRENQ_SUCCESS;
     if (left <= 0) return BRENQ_FAILED;
     brenq_release_nvm(hw);
-    lock_attempt attempt{};
+    lock_attempt attempt{.status = BRENQ_FAILED, .milliseconds = 0, .timer = now};
     request_lock(hw, BRENQ_ACCESS_WRITE, &attempt);  // no waiting: who was faster is writing
-    const bool granted = attempt.status == BRENQ_SUCCESS;
-    hw->nvm.semaphore_deadline = now + (granted ? attempt.milliseconds * 1000 : 0);
+    // After a refusal the lock counts as lapsed.
+    hw->nvm.semaphore_deadline = attempt.status == BRENQ_SUCCESS ? deadline_of(attempt) : now;
     return attempt.status;
 }
 

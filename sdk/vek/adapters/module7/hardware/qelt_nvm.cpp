@@ -34,6 +34,11 @@ qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uin
     return desc;
 }
 
+// A grant that names no time does not lapse.
+uint64_t deadline_of(uint64_t milliseconds, uint32_t now) {
+    return milliseconds != 0 ? milliseconds * 1000 + now : QELT_NO_DEADLINE;
+}
+
 enum class RANGE { GOOD, BEYOND_THE_END, TOO_LONG, IN_TWO_SECTORS };
 
 RANGE judge_range(const qelt_hw* hw, uint32_t offset, uint32_t count) {
@@ -183,7 +188,7 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
         });
     }
     if (status == QELT_SUCCESS) {
-        hw->nvm.semaphore_deadline = time_left * 1000 + now;
+        hw->nvm.semaphore_deadline = deadline_of(time_left, now);
         return QELT_SUCCESS;
     }
     hw->nvm.semaphore_deadline = 0;
@@ -195,7 +200,7 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
 }
 
 qelt_status qelt_keep_nvm(qelt_hw* hw) {
-    if (hw->nvm.blank) return QELT_SUCCESS;
+    if (hw->nvm.blank || hw->nvm.semaphore_deadline == QELT_NO_DEADLINE) return QELT_SUCCESS;
     uint32_t now = 0;
     qelt_status status = qelt_read_confirmed(hw, QELT_TIMER, &now);
     if (status != QELT_SUCCESS) return status;
@@ -207,7 +212,7 @@ qelt_status qelt_keep_nvm(qelt_hw* hw) {
     uint64_t time_left = 0;
     status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);
     if (status != QELT_SUCCESS) return status;  // no waiting: who was faster is writing
-    hw->nvm.semaphore_deadline = time_left * 1000 + now;
+    hw->nvm.semaphore_deadline = deadline_of(time_left, now);
     return QELT_SUCCESS;
 }
 

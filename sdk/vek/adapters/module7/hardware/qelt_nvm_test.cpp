@@ -51,6 +51,16 @@ TEST(QeltNvm, WaitsEighteenSecondsForAnotherOwner) {
     }
 }
 
+TEST(QeltNvm, ALockLapsesOnlyWhenItsGrantNamesATime) {
+    for (const uint32_t granted_ms : {0, 1'000}) {
+        QELT_OPEN_BENCH bench;
+        bench.Switches().LockMilliseconds = granted_ms;
+        ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 2), QELT_SUCCESS);
+        MachineDelay(2'000'000);
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()) == QELT_SUCCESS, granted_ms == 0);
+    }
+}
+
 TEST(QeltNvm, AsksAgainOnlyWhereThatCanHelp) {
     QELT_OPEN_BENCH bench;
     MachineFail(MACHINE_COMMAND, 1);

@@ -8,6 +8,8 @@
 #include "module1/k20x_adapter.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
+#include "vek/link.h"
+#include "vek/operations.h"
 
 namespace {
 
@@ -34,6 +36,10 @@ TEST(K20xDiagnostics, HealthyAdaptersPassTheirWholeLists) {
         EXPECT_EQ(bench.Listed(), c.Tests);
         EXPECT_EQ(bench.RunWholeList(), "");
         EXPECT_EQ(bench.Counts(), "10000 10000 10000 0");
+        EXPECT_EQ(bench.Run(TULM_TEST_EXTERNAL_LOOPBACK), VEK_SUCCESS);
+        VEK_LINK_STATE link{};
+        EXPECT_EQ(VekGetLinkState(bench.Handle, &link), VEK_SUCCESS);
+        EXPECT_EQ(link.LinkSpeedDuplex, VEK_SPEED_100M);
     }
 }
 

@@ -39,8 +39,8 @@ VEK_STATUS ExchangeThroughPlug(TULM_ADAPTER_NODE* adapter, uint32_t megabits, ui
                                TULM_STOP_WORD* stop) {
     TULM_TXRX_PARAMETERS parameters = ExternalLoopbackParameters(frames);
     parameters.ConfirmEveryTransmit = false;
-    VEK_LINK_SETTINGS settings{};
-    settings.Size = sizeof settings;
+    VEK_LINK_SETTINGS settings;  // the port goes on with their advertisement
+    (void)ReadLinkSettings(adapter, &settings);
     settings.LoopbackMode = TULM_LOOPBACK_EXTERNAL;
     settings.ForcedSpeedDuplex = megabits == 10 ? VEK_SPEED_10M : VEK_SPEED_100M;
     return _TulmK20xRunExternalLoopback(adapter, &parameters, &settings, 0, nullptr, stop);

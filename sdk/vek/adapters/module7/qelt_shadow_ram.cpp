@@ -155,13 +155,16 @@ VEK_STATUS _VekQeltWriteShadowRam16(VEK_ADAPTER_HANDLE handle, uint32_t word, ui
 
 VEK_STATUS _VekQeltUpdateShadowRamSwChecksum(VEK_ADAPTER_HANDLE handle) {
     TraceEntry();
-    return _VekQeltWithOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+    const auto update = [&] {
         if (qelt_update_nvm_checksum(_VekQeltHw(handle)) == QELT_SUCCESS) {
             return WaitForWords(handle, QELT_NVM_WORD_CHECKSUM, 1);
         }
         return VekTraceFailure(VEK_CHECKSUM_CALCULATION_FAILED, VEK_TRACE_EEPROM,
                                "ERROR: Failed to update checksum\n");
-    });
+    };
+    // Under the lock, or an older sum could replace the one that another port has just written.
+    return _VekQeltWithOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE,
+                                 [&] { return _VekQeltWithNvmLock(handle, update); });
 }
 
 VEK_STATUS _VekQeltCalculateShadowRamSwChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum) {

@@ -106,7 +106,8 @@ TEST(QeltShadowRam, KnowsItsModuleIds) {
 
 TEST(QeltShadowRam, AWriteReportsEveryFailure) {
     for (const auto failure : {BRENQ_MODEL_FAILURE::ERROR, BRENQ_MODEL_FAILURE::SILENCE}) {
-        FailEachStep({}, [&](FAILING_STEP& step) {
+        // Command 26 gives the lock back.
+        FailEachStep({.PassedOver = {26}}, [&](FAILING_STEP& step) {
             QELT_OPEN_BENCH bench("flash=1");
             bench.Switches().Failure = failure;
             step.Arm();
@@ -126,6 +127,32 @@ TEST(QeltShadowRam, AWriteReportsEveryFailure) {
                 EXPECT_EQ(id, 0x1234'5678u);
             }
         });
+    }
+}
+
+// Before one of the first port's register writes the second port changes a word, too. Its checksum
+// has to wait when the first one is at it.
+TEST(QeltShadowRam, TwoPortsThatWriteAtOnceLeaveAValidChecksum) {
+    static VEK_ADAPTER_HANDLE second;
+    static uint32_t until_turn;
+    static VEK_STATUS updated;
+    for (uint32_t step = 1; until_turn == 0; ++step) {
+        QELT_OPEN_BENCH bench("flash=1", "adapter 0:3:0.1 qelt flash=1\n");
+        second = bench.OpenAnother("0:3:0.1", kQeltFlags);
+        bench.Handle->Table.WriteMacRegister32 = [](VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                                    uint32_t value) {
+            if (until_turn != 0 && --until_turn == 0) {
+                EXPECT_EQ(VekWriteEeprom16(second, 0x900, 0x4321), VEK_SUCCESS);
+                updated = VekUpdateEepromChecksum(second);
+            }
+            return _VekQeltWriteMacRegister32(handle, offset, value);
+        };
+        until_turn = step;
+        EXPECT_EQ(VekWriteETrackId(bench.Handle, 0x1234'5678), VEK_SUCCESS);
+        bench.Handle->Table.WriteMacRegister32 = _VekQeltWriteMacRegister32;
+        if (updated != VEK_SUCCESS) updated = VekUpdateEepromChecksum(second);
+        EXPECT_EQ(updated, VEK_SUCCESS);
+        EXPECT_EQ(QeltModelWord(bench.Device, 0x3F), QeltModelChecksum(bench.Device)) << step;
     }
 }
 

@@ -34,6 +34,13 @@ qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uin
     return desc;
 }
 
+// A lost reading would make a fresh lock look lapsed, or never let it lapse.
+uint32_t read_timer(qelt_hw* hw) {
+    uint32_t now = 0;
+    (void)qelt_read_confirmed(hw, QELT_TIMER, &now);
+    return now;
+}
+
 // A grant that names no time does not lapse.
 uint64_t deadline_of(uint64_t milliseconds, uint32_t now) {
     return milliseconds != 0 ? milliseconds * 1000 + now : QELT_NO_DEADLINE;
@@ -170,7 +177,7 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
     if (hw->nvm.blank) return QELT_SUCCESS;
     uint64_t time_left = 0;
     qelt_status status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, access, 0, &time_left);
-    const uint32_t start = qelt_read_register(hw, QELT_TIMER);
+    const uint32_t start = read_timer(hw);
     uint32_t now = start;
     if (status != QELT_SUCCESS) {
         qelt_debug_print(hw, QELT_DEBUG_GENERAL,
@@ -182,7 +189,7 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
         // The count of the polls matters only when the timer stands still.
         constexpr uint32_t kPolls = kAcquireLimitUs / kAcquirePauseUs;
         (void)VekPoll(POLL_ORDER::PAUSE_THEN_READ, kPolls, kAcquirePauseUs, [&] {
-            now = qelt_read_register(hw, QELT_TIMER);
+            now = read_timer(hw);
             status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, access, 0, &time_left);
             return status == QELT_SUCCESS || time_left == 0 || now - start >= kAcquireLimitUs;
         });
@@ -201,6 +208,7 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
 
 qelt_status qelt_keep_nvm(qelt_hw* hw) {
     if (hw->nvm.blank || hw->nvm.semaphore_deadline == QELT_NO_DEADLINE) return QELT_SUCCESS;
+    if (hw->nvm.semaphore_deadline == 0) return QELT_WRONG_STATE;  // a renewal was refused
     uint32_t now = 0;
     qelt_status status = qelt_read_confirmed(hw, QELT_TIMER, &now);
     if (status != QELT_SUCCESS) return status;

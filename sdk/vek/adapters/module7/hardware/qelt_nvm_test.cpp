@@ -61,6 +61,19 @@ TEST(QeltNvm, ALockLapsesOnlyWhenItsGrantNamesATime) {
     }
 }
 
+TEST(QeltNvm, ALockWhoseRenewalWasRefusedIsLostWhateverTheTimerSays) {
+    for (const uint32_t timer_offset : {0u, 0x9000'0000u}) {
+        QELT_OPEN_BENCH bench;
+        bench.Switches().TimerOffset = timer_offset;
+        bench.Switches().LockMilliseconds = 70'000;
+        ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 2), QELT_SUCCESS);
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_SUCCESS);
+        BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_CQ_FAILED);
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_WRONG_STATE) << timer_offset;
+    }
+}
+
 TEST(QeltNvm, AsksAgainOnlyWhereThatCanHelp) {
     QELT_OPEN_BENCH bench;
     MachineFail(MACHINE_COMMAND, 1);

@@ -228,6 +228,16 @@ VEK_STATUS LoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* da
     return VEK_SUCCESS;
 }
 
+// From `record` on, round the ring. Null: nothing was ever loaded.
+const CB_RECORD* FindLoaded(const CB_RECORD* record) {
+    const CB_RECORD* const first = record;
+    while (record->StagedLength == 0) {
+        record = record->Next;
+        if (record == first) return nullptr;
+    }
+    return record;
+}
+
 VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                            uint32_t length, uint32_t packet_length, uint32_t* count) {
     VEK_STATUS status = VEK_SUCCESS;
@@ -239,9 +249,12 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
         *count = LimitToFreeBlocks(handle, *count);
         VekDebugPrint(kTrace, "Packet Count = %d\n", *count);
     }
+    // A ring is never loaded whole, and is sent again and again.
     const CB_RECORD* record = K20xOf(handle)->CbToSend;
     uint32_t accepted = 0;
     for (uint32_t i = 0; i < *count; ++i, record = record->Next) {
+        record = FindLoaded(record);
+        if (record == nullptr) break;
         status = VekTransmitData(handle, record->Staged, record->StagedLength, nullptr);
         accepted += status == VEK_SUCCESS;
     }

@@ -31,7 +31,10 @@ TEST(K20xTransmit, CutsLongFramesSendsBatchesAndRefusesABadOne) {
     EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 1600, 0, nullptr), VEK_SUCCESS);
     EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME(&frame[0], &frame[1518]));
 
-    uint32_t count = 1000;
+    uint32_t count = 9;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 0u) << "nothing was loaded";
+    count = 1000;
     EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 1600, 1600, &count),
               VEK_INVALID_PARAMETER);
     ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 200, 100, &count), VEK_SUCCESS);
@@ -41,6 +44,15 @@ TEST(K20xTransmit, CutsLongFramesSendsBatchesAndRefusesABadOne) {
                   TEST_FRAME(&frame[i % 2 * 100], &frame[i % 2 * 100 + 100]));
     }
     EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+
+    for (uint32_t again = 0; again < 3; ++again) {  // also from where nothing was loaded
+        count = 1000;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 62u);
+        for (uint32_t i = 0; i < count; ++i) {
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle).size(), 100u) << i;
+        }
+    }
 }
 
 TEST(K20xTransmit, KeepsABlockForStoppingWhenTheUnitHangs) {

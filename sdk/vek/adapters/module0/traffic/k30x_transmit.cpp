@@ -157,7 +157,9 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
         if (loaded >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
         K30xReleaseBufferOf(handle, control, queue, index);
         control->buffer_indices[index] = buffer;
-        K30xLoaded(control, index) |= kind;
+        // No burst reaches the last descriptor of a whole ring.
+        K30xLoaded(control, index) |=
+            loaded + 1 < control->descriptor_count ? kind : K30X_LOADED_FOR_GOOD;
         K30xSetBufferAddress(&descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
         K30xWriteDescriptor(&control->ring[index], descriptor);
     }

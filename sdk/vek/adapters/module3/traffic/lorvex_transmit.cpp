@@ -111,17 +111,13 @@ uint64_t BusAddress(VEK_ADAPTER_HANDLE handle, uint32_t buffer) {
 
 // The descriptors from the tail on that are `kept` keep their buffers, though they count as free.
 
-// Backwards from the head, as far as the last count came.
+// Backwards from the head to the tail.
 void ReleaseFinished(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                     uint32_t head, uint32_t available, uint32_t kept, LORVEX_FORM form) {
+                     uint32_t head, uint32_t available, uint32_t kept) {
     uint32_t index = head;
-    for (uint32_t left = available; left >= std::max(kept, 1u); --left) {
+    for (uint32_t left = available + 1; left > kept; --left) {
         index = _VekLorvexPreviousIndex(index, ring.transmit.count);
-        uint32_t& buffer = ring.transmit.buffer_indexes[index];
-        if (buffer == VEK_NO_TRANSMIT_BUFFER &&
-            !HasContextKind(_VekLorvexReadSlot(ring, index, form)))
-            return;
-        _VekLorvexReplaceBuffer(handle, queue, buffer);
+        _VekLorvexReplaceBuffer(handle, queue, ring.transmit.buffer_indexes[index]);
     }
 }
 
@@ -150,7 +146,7 @@ uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
     VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                   "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
                   tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, available);
-    ReleaseFinished(handle, ring, queue, head, available, kept, form);
+    ReleaseFinished(handle, ring, queue, head, available, kept);
     return available;
 }
 
@@ -597,7 +593,8 @@ VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
         _VekLorvexWithTxRings(handle, [&] {
             FillRing(handle, *ring, queue, batch, tail, *count, form);
             lorvex_transmit_state& state = ring->transmit;
-            state.unsent = std::max(state.unsent, *count);
+            // No burst reaches the last descriptor of a whole ring.
+            state.unsent = std::max(state.unsent, std::min(*count, open - 1));
             state.repeats |= whole;
         });
     }

@@ -223,26 +223,30 @@ TEST(LorvexTransmit, LoadedPacketsRepeatInTurnAndTheirBuffersReturn) {
 }
 
 TEST(LorvexTransmit, ALoadGoesOnWithTheBuffersThatThePoolHas) {
-    const LORVEX_LOOPBACK_BENCH bench;
-    for (uint32_t n = 0; n < 126; ++n) _VekGetFreeTransmitBuffer(bench.Handle, 7);
-    const TEST_FRAME all = Frames(5, 70);
-    uint32_t count = 0xFFFF'FFFF;
-    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, all.data(), all.size(), 70, &count), VEK_SUCCESS);
-    for (uint32_t n = 0; n < 31; ++n)
-        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70, n % 2));
+    for (const uint32_t method : {1, 2, 4}) {
+        SCOPED_TRACE(method);
+        const LORVEX_LOOPBACK_BENCH bench({.Method = method});
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        for (uint32_t n = 0; n < 126; ++n) _VekGetFreeTransmitBuffer(handle, 7);
+        const TEST_FRAME all = Frames(5, 70);
+        uint32_t count = 0xFFFF'FFFF;
+        ASSERT_EQ(VekTransmitPackets(handle, 0, all.data(), all.size(), 70, &count), VEK_SUCCESS);
+        for (uint32_t n = 0; n < 31; ++n) ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(70, n % 2));
 
-    // The packet that still waits in the ring has the last buffer.
-    FreeDescriptors(bench.Handle);
-    _VekGetFreeTransmitBuffer(bench.Handle, 7);
-    EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 0u);
-    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, all.data(), all.size(), 70, &count), VEK_SUCCESS);
-    EXPECT_EQ(count, 1u);
-    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+        // The packets that wait in the ring have the last buffers.
+        count = 2;
+        ASSERT_EQ(VekLoadPackets(handle, 0, all.data(), all.size(), 70, &count), VEK_SUCCESS);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(handle), 0u);
+        ASSERT_EQ(VekTransmitPackets(handle, 0, &all[140], 140, 70, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 2u);
+        EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(70, 2));
+        EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(70, 3));
 
-    FreeDescriptors(bench.Handle);
-    _VekGetFreeTransmitBuffer(bench.Handle, 7);
-    EXPECT_EQ(VekLoadPackets(bench.Handle, 0, all.data(), all.size(), 70, &count),
-              VEK_RESOURCE_UNAVAILABLE);
+        FreeDescriptors(handle);
+        while (_VekGetFreeTransmitBuffer(handle, 7) != VEK_NO_TRANSMIT_BUFFER) continue;
+        EXPECT_EQ(VekLoadPackets(handle, 0, all.data(), all.size(), 70, &count),
+                  VEK_RESOURCE_UNAVAILABLE);
+    }
 }
 
 TEST(LorvexTransmit, FinishedBurstsOfOtherQueuesLeaveBuffersForAll) {
@@ -264,6 +268,18 @@ TEST(LorvexTransmit, FinishedBurstsOfOtherQueuesLeaveBuffersForAll) {
         count = 5;
         ASSERT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
         for (uint32_t n = 0; n < 5; ++n) ASSERT_EQ(ReceiveTestFrame(handle), loaded);
+
+        for (uint32_t queue = 0; queue < 128; ++queue) {  // as many as there are buffers
+            ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
+            count = 0xFFFF'FFFF;
+            ASSERT_EQ(VekTransmitPackets(handle, queue, loaded.data(), 100, 100, &count),
+                      VEK_SUCCESS);
+            while (count-- != 0) ASSERT_EQ(ReceiveTestFrame(handle), loaded);
+        }
+        for (uint32_t queue = 0; queue < 128; ++queue) {
+            ASSERT_EQ(SendTestFrame(handle, TestFrame(80, queue), queue), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(80, queue));
+        }
     }
 }
 

@@ -49,7 +49,7 @@ VEK_STATUS PreserveSettings(const UPDATE& update, uint16_t* words, uint32_t word
 
 VEK_STATUS WriteShadowRam(const UPDATE& update, const BRENQ_IMAGE_MODULE& shadow_ram) {
     ReportProgress(update.Progress, kPercentAtShadowRam, 100);
-    return WithCopyOfWords(shadow_ram.Data, shadow_ram.Size, [&](uint16_t* words, uint32_t count) {
+    const auto write = [&](uint16_t* words, uint32_t count) {
         return WithScratch<uint16_t>(count, [&](uint16_t* current) {
             VEK_STATUS status = PreserveSettings(update, words, count);
             if (status != VEK_SUCCESS) return status;
@@ -58,7 +58,10 @@ VEK_STATUS WriteShadowRam(const UPDATE& update, const BRENQ_IMAGE_MODULE& shadow
             return VekWriteEepromImage(update.Handle, words, count,
                                        update.Has(VEK_FLASH_OVERWRITE_MAC), current);
         });
-    });
+    };
+    // Under one ownership: another port's image may move the settings that are being read.
+    return WithFlashToChange(
+        update.Handle, [&] { return WithCopyOfWords(shadow_ram.Data, shadow_ram.Size, write); });
 }
 
 // ---- Modules

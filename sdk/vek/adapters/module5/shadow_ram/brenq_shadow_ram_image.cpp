@@ -141,16 +141,6 @@ VEK_STATUS WriteOwned(const IMAGE& image, std::span<uint16_t> buffer) {
     return WriteShadowRamWords(image.Handle, image.Words, image.WordCount, write, seal);
 }
 
-// Under one ownership, or the images of two ports that are updated together would mix.
-VEK_STATUS WriteThroughFirmware(const IMAGE& image, std::span<uint16_t> buffer) {
-    if (VekAcquireFlashOwnership(image.Handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
-        return VEK_FLASH_WRITE_FAILED;
-    }
-    const VEK_STATUS status = WriteOwned(image, buffer);
-    if (OwnsFlash(image.Handle)) (void)VekReleaseFlashOwnership(image.Handle);
-    return status;
-}
-
 // ---- Writing through the base driver
 
 // The first and the last sector, where the read-only words lie, go word by word.
@@ -355,12 +345,20 @@ VEK_STATUS _VekBrenqWriteSharedShadowRamImage(VEK_ADAPTER_HANDLE handle, uint16_
     return WithMemory<uint16_t>(BRENQ_NVM_SECTOR_WORDS, [&](std::span<uint16_t> buffer) {
         IMAGE target = {handle, image, word_count, current};
         VEK_STATUS status = RequireShadowRam(handle, name);
-        if (status == VEK_SUCCESS && !overwrite_mac) status = KeepMacAddresses(target, name);
+        if (status != VEK_SUCCESS) return status;
+        // One ownership over all, or the images of two ports that are updated together would mix,
+        // and an address be looked for where the other image has just moved it from.
+        if (VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE) != VEK_SUCCESS) {
+            return VEK_FLASH_WRITE_FAILED;
+        }
+        if (!overwrite_mac) status = KeepMacAddresses(target, name);
         if (status == VEK_SUCCESS && !overwrite_pointers) {
             status = _VekBrenqWritePointersToImage(handle, image, word_count);
         }
         if (status == VEK_SUCCESS) status = CutToShadowRam(&target);
-        return status != VEK_SUCCESS ? status : WriteThroughFirmware(target, buffer);
+        if (status == VEK_SUCCESS) status = WriteOwned(target, buffer);
+        if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
+        return status;
     });
 }
 

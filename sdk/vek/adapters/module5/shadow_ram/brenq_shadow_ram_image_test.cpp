@@ -190,6 +190,18 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesTheOldWordsAndARepeatKeepsTheAd
     }
 }
 
+// The first section of 40 Gb addresses lies elsewhere, with those of another adapter.
+WORDS WithMoved40GbAddresses(WORDS words) {
+    uint16_t* const entry = &words[0x12F];  // two words whose sum is the section's start
+    uint16_t* const old = &words[entry[0] + entry[1]];
+    words[kFilling] = old[-1];
+    std::fill_n(&words[kFilling + 1], 4, 0x1234);
+    std::fill_n(old, 4, 0x5678);
+    entry[0] = kFilling;
+    entry[1] = 1;
+    return words;
+}
+
 // Before one of this port's steps the other one writes an image of its own.
 TEST(BrenqShadowRamImage, TheImagesOfTwoPortsDoNotMix) {
     static VEK_ADAPTER_HANDLE other;
@@ -198,19 +210,21 @@ TEST(BrenqShadowRamImage, TheImagesOfTwoPortsDoNotMix) {
     for (uint32_t step = 1; until_turn == 0; ++step) {
         BRENQ_OPEN_BENCH bench;
         other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
-        others_image = BrenqModelShadowRam(bench.Device);
-        const WORDS expected = NewRelease(others_image);
-        WORDS image = expected;
-        std::fill(others_image.begin() + kFilling, others_image.end(), 0x1234);
+        const WORDS old = BrenqModelShadowRam(bench.Device);
+        WORDS image = WithMoved40GbAddresses(NewRelease(old));
+        WORDS expected = image;
+        std::copy_n(&old[old[0x12F] + old[0x130]], 4, &expected[kFilling + 1]);
+        others_image = image;
+        std::fill(others_image.begin() + 2 * kFilling, others_image.end(), 0x1234);
         bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
-            if (mode == VEK_FLASH_OWNERSHIP_WRITE && until_turn != 0 && --until_turn == 0) {
-                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 1, nullptr),
+            if (until_turn != 0 && --until_turn == 0) {
+                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 0, nullptr),
                           VEK_SUCCESS);
             }
             return other->Table.AcquireFlashOwnership(handle, mode);
         };
         until_turn = step;
-        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8000, 1, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8000, 0, nullptr), VEK_SUCCESS);
         EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected)) << step;
     }
 }

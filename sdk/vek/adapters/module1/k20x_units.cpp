@@ -459,6 +459,9 @@ VEK_STATUS _VekK20xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     } else if (enable == 0 && area->ReceiveUnitStarted) {
         VekDebugPrint(kTrace, "Stopping the receive unit\n");
         status = _VekK20xIssueUnitCommand(handle, K20X_ABORT_RECEIVE_UNIT);
+        // Whoever switches the unit off may free its ring next.
+        if (status == VEK_IO_FAILURE)
+            status = _VekK20xIssueUnitCommand(handle, K20X_ABORT_RECEIVE_UNIT);
         VekDelayMilliseconds(kUnitSwitchMs);
         if (ReceiveUnitState(handle) == K20X_RECEIVE_UNIT_READY) {
             return VekTraceFailure(VEK_ADAPTER_START_REQUIRED, kTrace, "RU did not stop\n");

@@ -80,12 +80,14 @@ void FreeRing(VEK_ADAPTER_HANDLE handle, v12x_ring& ring) {
     ring = {};
 }
 
-// A running unit would go on using the memory.
+// A running unit would go on using the memory, so it is told twice if need be.
 void RetireRing(VEK_ADAPTER_HANDLE handle, bool transmit) {
     VEK_V12X_ADAPTER_INTERFACE* area = V12xOf(handle);
     v12x_ring& ring = transmit ? area->Transmit : area->Receive;
     if (ring.Address != nullptr && (transmit ? area->TransmitUnitOn : area->ReceiveUnitOn)) {
-        (void)(transmit ? handle->Table.SetTransmitUnit : handle->Table.SetReceiveUnit)(handle, 0);
+        const auto switch_unit =
+            transmit ? handle->Table.SetTransmitUnit : handle->Table.SetReceiveUnit;
+        if (switch_unit(handle, 0) != VEK_SUCCESS) (void)switch_unit(handle, 0);
     }
     FreeRing(handle, ring);
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "module2/v12x_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -210,6 +211,20 @@ TEST(V12xPacketBuffer, IsReadPageByPage) {
     for (const uint32_t index : {0x1'2000, 0x4000'0000}) {
         EXPECT_EQ(VekReadPacketBufferMemory(bench.Handle, index, &value), VEK_INVALID_PARAMETER);
     }
+}
+
+TEST(V12xRings, AreNotFreedUnderAUnitWhoseSwitchingOffGotLost) {
+    constexpr uint32_t kRequestsOfTheSwitch = 2;
+    FailEachStep({.Event = MACHINE_REQUEST, .Last = kRequestsOfTheSwitch}, [](FAILING_STEP& step) {
+        V12X_BENCH bench(std::string("\n") + kDriverMode);  // it notices an access to freed memory
+        VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, kV12xPeer);
+        SwitchV12xUnitsOn(bench.Handle);
+        SwitchV12xUnitsOn(peer);
+        step.Arm();
+        ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+        ASSERT_TRUE(step.Disarm());
+        ASSERT_EQ(SendTestFrame(peer, TestFrame(60)), VEK_SUCCESS);
+    });
 }
 
 }  // namespace

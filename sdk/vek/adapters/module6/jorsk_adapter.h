@@ -4,6 +4,7 @@
 
 #include "adapter.h"
 #include "module6/hardware/jorsk_hw.h"
+#include "module6/hardware/jorsk_registers.h"
 #include "module6/hardware/jorsk_stats.h"
 
 constexpr uint8_t VEK_JORSK_PEP_UNKNOWN = 0xFF;
@@ -21,6 +22,7 @@ struct VEK_JORSK_ADAPTER_INTERFACE {
     uint32_t CurrentRxQueue;
     VEK_JORSK_TX_QUEUE* TxQueues;
     VEK_JORSK_RX_QUEUE* RxQueues;
+    uint8_t TxRingRepeats[JORSK_PF_QUEUES];  // 1: loaded whole, to be sent again and again
     VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
     jorsk_hw_stats Statistics;
     uint8_t Bar4Enabled;  // the switch's own registers may be used, and are mapped

@@ -133,7 +133,10 @@ uint32_t IndexAhead(const VEK_JORSK_TX_QUEUE& ring, uint32_t ahead) {
     return index < ring.DescriptorCount ? index : index - ring.DescriptorCount;
 }
 
-uint32_t ReclaimByDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+// The `kept` descriptors from next to use on count as free, but keep their buffers: those that are
+// loaded look like sent ones.
+
+uint32_t ReclaimByDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
     const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
     VEK_JORSK_TX_DESCRIPTOR busy = {};
@@ -145,14 +148,14 @@ uint32_t ReclaimByDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
                       IndexAhead(ring, clean), clean, High(busy.Address), Low(busy.Address),
                       busy.Flags, busy.Length);
     }
-    // Loaded descriptors look like sent ones, but still need their buffers.
-    for (uint32_t ahead = ring.LoadedCount; ahead < clean; ++ahead) {
+    for (uint32_t ahead = kept; ahead < clean; ++ahead) {
         JorskReleaseSlot(handle, queue, IndexAhead(ring, ahead));
     }
     return clean != 0 ? clean - 1 : 0;
 }
 
-VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t head, uint32_t* free) {
+VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept, uint32_t head,
+                         uint32_t* free) {
     const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
     const uint32_t count = ring.DescriptorCount;
     if (head >= count) {
@@ -167,35 +170,36 @@ VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t hea
                   "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
                   tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, *free);
     for (uint32_t n = 0, i = Before(ring, head); n < *free; ++n, i = Before(ring, i)) {
-        const bool is_loaded = (i + count - ring.NextToUse) % count < ring.LoadedCount;
-        if (is_loaded || ring.BufferSlots[i] == VEK_NO_TRANSMIT_BUFFER) break;
+        const bool is_kept = (i + count - ring.NextToUse) % count < kept;
+        if (is_kept || ring.BufferSlots[i] == VEK_NO_TRANSMIT_BUFFER) break;
         JorskReleaseSlot(handle, queue, i);
     }
     return VEK_SUCCESS;
 }
 
-VEK_STATUS Reclaim(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) {
+VEK_STATUS Reclaim(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept, uint32_t* free) {
     if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_AND_TAIL) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head/Tail position for TX resource count\n");
         const uint32_t head = jorsk_read(_VekJorskHw(handle), JORSK_TX_HEAD(queue));
-        return ReclaimByHead(handle, queue, head, free);
+        return ReclaimByHead(handle, queue, kept, head, free);
     }
     if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
-        return ReclaimByHead(handle, queue, WrittenBackHead(TxQueue(handle, queue)), free);
+        return ReclaimByHead(handle, queue, kept, WrittenBackHead(TxQueue(handle, queue)), free);
     }
-    *free = ReclaimByDescriptors(handle, queue);
+    *free = ReclaimByDescriptors(handle, queue, kept);
     return VEK_SUCCESS;
 }
 
-// A queue gets its buffers back only when it is counted, which may not happen again.
-void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    for (uint32_t other = 0; other < JorskOf(handle)->TxQueueCount; ++other) {
+// A queue gives its buffers back only when it is counted, which may not happen again. A ring that
+// is sent again and again loses them here after its first time, so that other queues can send at
+// all.
+void ReclaimFromAll(VEK_ADAPTER_HANDLE handle) {
+    for (uint32_t queue = 0; queue < JorskOf(handle)->TxQueueCount; ++queue) {
+        const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
         uint32_t unused = 0;
-        if (other != queue && IsSetUp(TxQueue(handle, other))) {
-            (void)Reclaim(handle, other, &unused);
-        }
+        if (IsSetUp(ring)) (void)Reclaim(handle, queue, ring.LoadedCount, &unused);
     }
 }
 
@@ -206,7 +210,7 @@ uint32_t CopyToBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* pac
                       uint32_t length) {
     uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
     if (buffer == VEK_NO_TRANSMIT_BUFFER) {
-        ReclaimFromOthers(handle, queue);
+        ReclaimFromAll(handle);
         buffer = _VekGetFreeTransmitBuffer(handle, queue);
     }
     if (buffer != VEK_NO_TRANSMIT_BUFFER) {
@@ -279,8 +283,9 @@ struct BURST {
 // `buffers` has room for an entry for each packet.
 VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, const BURST& burst, uint32_t* buffers) {
     VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    const uint32_t replaced = std::max(burst.Descriptors, ring.LoadedCount);
     ring.LoadedCount = 0;
-    for (uint32_t n = 0; n < burst.Descriptors; ++n) {
+    for (uint32_t n = 0; n < replaced; ++n) {
         JorskReleaseSlot(handle, queue, IndexAhead(ring, n));
     }
     uint32_t packets = 0;
@@ -317,6 +322,7 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, const BURST& burst, u
         Put(ring, index, descriptor);
     }
     ring.LoadedCount = burst.Descriptors;
+    JorskOf(handle)->TxRingRepeats[queue] = burst.Descriptors == ring.DescriptorCount;
     return VEK_SUCCESS;
 }
 
@@ -561,10 +567,13 @@ VEK_STATUS _VekJorskGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
     if (status != VEK_SUCCESS) return status;
 
     status = WithRings(handle, [&] {
-        const VEK_STATUS counted = Reclaim(handle, queue, count);
+        const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+        const bool repeats = JorskOf(handle)->TxRingRepeats[queue];
+        const uint32_t kept = repeats ? ring.DescriptorCount : ring.LoadedCount;
+        const VEK_STATUS counted = Reclaim(handle, queue, kept, count);
         // With so few a packet may be refused.
         if (_VekCountFreeTransmitBuffers(handle) <= kFreeForLastDescriptor) {
-            ReclaimFromOthers(handle, queue);
+            ReclaimFromAll(handle);
         }
         return counted;
     });

@@ -35,7 +35,8 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
 // Fills descriptors with the packets in turn, in place of any that were loaded before.
 VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Without data it sends what the ring holds. One descriptor always stays the host's.
+// Without data it sends what the ring holds; one that was loaded whole can be sent again and again.
+// One descriptor always stays the host's.
 VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

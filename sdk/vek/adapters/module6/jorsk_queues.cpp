@@ -340,6 +340,7 @@ VEK_STATUS _VekJorskSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle, u
     if (ring.HeadWriteback != nullptr) VekKernelMemset(ring.HeadWriteback, 0, sizeof(uint32_t));
     ring.NextToUse = ring.LoadedCount = 0;
     ring.FreeCount = ring.DescriptorCount;
+    JorskOf(handle)->TxRingRepeats[queue] = 0;
     ReleaseSlots(handle, queue);
 
     jorsk_hw* hw = _VekJorskHw(handle);

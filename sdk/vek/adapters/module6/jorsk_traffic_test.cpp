@@ -270,6 +270,31 @@ TEST(JorskTraffic, EveryQueueSendsAfterBurstsOnTheOthers) {
             for (uint32_t n = 0; n < 31; ++n) {
                 ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, n));
             }
+            // All that is free is loaded, then replaced by less.
+            ASSERT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, queue, &count),
+                      VEK_SUCCESS);
+            ASSERT_EQ(VekLoadPackets(bench.Handle, queue, data.data(), data.size(), 64, &count),
+                      VEK_SUCCESS);
+            count = 1;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, queue, data.data(), 64, 64, &count),
+                      VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));
+        }
+    }
+}
+
+TEST(JorskTraffic, ARingThatIsSentAgainAndAgainKeepsItsPacketsWhileOthersSend) {
+    for (const uint32_t method : {0, 2}) {
+        LOOP_BENCH bench;
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+        uint32_t count = UINT32_MAX;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(100).data(), 100, 100, &count),
+                  VEK_SUCCESS);
+        for (uint32_t n = 0; n < 300; ++n) {
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            while (count-- > 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100));
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(80, n), 1), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n));
         }
     }
 }

@@ -108,6 +108,17 @@ void Advance(VEK_JORSK_TX_QUEUE& ring) {
     if (ring.LoadedCount != 0) --ring.LoadedCount;
 }
 
+// The last `count` descriptors are loaded ones again. The device was not told of them, so they
+// would be in flight for good.
+void TakeBack(VEK_JORSK_TX_QUEUE& ring, uint32_t count) {
+    for (; count != 0; --count, ++ring.LoadedCount) {
+        ring.NextToUse = Before(ring, ring.NextToUse);
+        VEK_JORSK_TX_DESCRIPTOR descriptor = Fetch(ring, ring.NextToUse);
+        descriptor.Flags = PutBits(descriptor.Flags, JORSK_TX_FLAGS_DONE, 1);
+        Put(ring, ring.NextToUse, descriptor);
+    }
+}
+
 // All that moves a ring on or gives its buffers back: it may meet a queue in need of buffers, which
 // looks at every ring.
 template <typename Work>
@@ -249,13 +260,17 @@ VEK_STATUS Send(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, u
     if (ring.FreeCount < needed || !IsSetUp(ring)) return VEK_RESOURCE_UNAVAILABLE;
 
     const uint32_t index = ring.NextToUse;
-    const VEK_STATUS status =
-        WithRings(handle, [&] { return Place(handle, queue, packet, length, descriptor); });
-    if (status != VEK_SUCCESS) return status;
-    if (handle->TransmitMode != JORSK_PULL_MODE) {
-        return _VekJorskPushTransmitDescriptor(handle, queue, index, *descriptor);
-    }
-    return VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
+    const bool pushes = handle->TransmitMode != JORSK_PULL_MODE;
+    return WithRings(handle, [&] {
+        VEK_STATUS status = Place(handle, queue, packet, length, descriptor);
+        if (status != VEK_SUCCESS) return status;
+        status = pushes ? _VekJorskPushTransmitDescriptor(handle, queue, index, *descriptor)
+                        : VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
+        if (status == VEK_SUCCESS) return status;
+        TakeBack(ring, 1);
+        if (pushes) Advance(ring);  // the window may have ended, and begins again with the ring
+        return status;
+    });
 }
 
 // ---- Bursts
@@ -552,7 +567,11 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
             if (handed_over != VEK_SUCCESS) return handed_over;
         }
         if (handle->TransmitMode != JORSK_PULL_MODE) return VEK_SUCCESS;
-        return VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
+        const VEK_STATUS moved = VekWriteMacRegister32(handle, ring.TailRegister, ring.NextToUse);
+        if (moved == VEK_SUCCESS) return moved;
+        TakeBack(ring, *count);
+        *count = 0;
+        return moved;
     });
 }
 

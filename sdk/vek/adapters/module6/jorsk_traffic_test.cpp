@@ -31,7 +31,9 @@ TEST_FRAME TcpFrame(uint32_t payload) {
 
 struct LOOP_BENCH : JORSK_BENCH {
     // `descriptors` of each transmit ring, and buffers in the pool; 0: as usual.
-    explicit LOOP_BENCH(uint32_t mode = JORSK_PULL_MODE, uint32_t descriptors = 0) {
+    explicit LOOP_BENCH(uint32_t mode = JORSK_PULL_MODE, uint32_t descriptors = 0,
+                        const char* more = "")
+        : JORSK_BENCH("", more) {
         RequireSuccess(Open(kTrafficFlags), "opening the host interface");
         RequireSuccess(VekAllocateTransmitResources(Handle, descriptors, 0), "the rings");
         StartTrafficInLoopback(Handle, VEK_LOOPBACK_SWITCH);
@@ -295,6 +297,34 @@ TEST(JorskTraffic, ARingThatIsSentAgainAndAgainKeepsItsPacketsWhileOthersSend) {
             while (count-- > 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100));
             ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(80, n), 1), VEK_SUCCESS);
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n));
+        }
+    }
+}
+
+TEST(JorskTraffic, ALostRequestStopsNoQueue) {
+    for (const uint32_t mode : {JORSK_PULL_MODE, JORSK_PUSH_MODE}) {
+        SCOPED_TRACE(mode);
+        LOOP_BENCH bench(mode, 8, kDriverMode);
+        const auto burst = [&](const TEST_FRAME& frame) {
+            uint32_t count = 7;
+            return VekTransmitPackets(bench.Handle, 0, frame.data(), 64, 64, &count);
+        };
+        for (const bool single : {false, true}) {
+            FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+                step.Arm();
+                const VEK_STATUS status =
+                    single ? SendTestFrame(bench.Handle, TestFrame(64)) : burst(TestFrame(64));
+                EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+                bench.Drain();
+                for (uint32_t round = 0; round < 2; ++round) {
+                    ASSERT_EQ(burst(TestFrame(64, 5)), VEK_SUCCESS);
+                    for (int n = 0; n < 7; ++n) {
+                        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, 5));
+                    }
+                    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
+                    ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+                }
+            });
         }
     }
 }

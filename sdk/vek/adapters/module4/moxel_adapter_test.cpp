@@ -128,15 +128,22 @@ TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
     }
 }
 
-TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStart) {
-    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 5, .Last = 200}, [&](FAILING_STEP& step) {
-        MOXEL_BENCH bench(4, 0, kDriverMode);
-        step.Arm();
-        const bool started = VekStartAdapter(bench.Handle) == VEK_SUCCESS;
-        EXPECT_TRUE(step.Disarm() || started);
-        EXPECT_EQ(MoxelModelQueueObjects(bench.Device), started ? 4u : 0u);
-        EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-    });
+TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStartOrReset) {
+    for (const bool reset : {false, true}) {
+        const FAILURE_PLAN plan = {
+            .Event = MACHINE_REQUEST, .Stride = reset ? 1u : 5u, .Last = reset ? 45u : 200u};
+        FailEachStep(plan, [&](FAILING_STEP& step) {
+            MOXEL_BENCH bench(4, 0, kDriverMode);
+            bench.ExpectLeftovers = reset;  // what a lost request should have freed
+            if (reset) RequireSuccess(VekStartAdapter(bench.Handle), "the first start");
+            step.Arm();
+            const auto start = reset ? VekResetAdapter : VekStartAdapter;
+            const bool started = start(bench.Handle) == VEK_SUCCESS;
+            EXPECT_TRUE(step.Disarm() || started);
+            EXPECT_EQ(MoxelModelQueueObjects(bench.Device), started ? 4u : 0u);
+            EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        });
+    }
 }
 
 TEST(MoxelAdapter, OnlyTheReadyBitsOfControlQpAndCqDecideAStart) {

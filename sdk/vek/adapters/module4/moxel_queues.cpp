@@ -3,6 +3,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_registers.h"
 #include "module4/moxel_traffic.h"
+#include "traffic/dma_copy.h"
 
 namespace {
 
@@ -251,9 +252,13 @@ VEK_STATUS RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, ui
 
 void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
-    StoreDma(moxel->ControlRing, moxel->ControlProducer * sizeof wqe, wqe);
+    auto* ring = static_cast<CONTROL_WQE*>(moxel->ControlRing);
+    if (!_VekCopyToDma(&ring[moxel->ControlProducer], &wqe, sizeof wqe)) return;
+    // A second time only after a failure: no start succeeds while an old object is left.
+    VEK_STATUS status = RingDoorbell(handle, moxel->Port, true, 1);
+    if (status != VEK_SUCCESS) status = RingDoorbell(handle, moxel->Port, true, 1);
     // A command that was not announced leaves its place to the next, which would run it instead.
-    if (RingDoorbell(handle, moxel->Port, true, 1) != VEK_SUCCESS) return;
+    if (status != VEK_SUCCESS) return;
     moxel->ControlProducer = (moxel->ControlProducer + 1) % MOXEL_RING_ENTRIES;
 }
 

@@ -79,11 +79,16 @@ brenq_status wait_for_done(brenq_hw* hw, uint32_t* control) {
 bool fetch_word(brenq_hw* hw, uint16_t word, uint16_t* value) {
     if (brenq_poll_sr_srctl_done_bit(hw) != BRENQ_SUCCESS) return false;
     const uint32_t request = PutBits(PutBits(0u, GLNVM_SRCTL_WORD, word), GLNVM_SRCTL_START, 1);
-    brenq_write_register(hw, GLNVM_SRCTL, request);
-
-    uint32_t control = 0;
-    if (wait_for_done(hw, &control) != BRENQ_SUCCESS) return false;
-    if (GetBits(control, GLNVM_SRCTL_WORD) != word) return false;  // done with an earlier request
+    // After a lost request the register is still done with an earlier word, so it is made again.
+    // A register that clears the word's number when it is done gets both requests, and is believed.
+    uint32_t answered = UINT32_MAX;
+    for (uint32_t made = 0; made < 2 && answered != word; ++made) {
+        brenq_write_register(hw, GLNVM_SRCTL, request);
+        uint32_t control = 0;
+        if (wait_for_done(hw, &control) != BRENQ_SUCCESS) return false;
+        answered = GetBits(control, GLNVM_SRCTL_WORD);
+    }
+    if (answered != word && answered != 0) return false;
 
     uint32_t data = 0;  // an erased word may read all ones
     if (_VekReadConfirmedMacRegister32(hw->adapter, BRENQ_SHADOW_RAM_DATA, &data) != VEK_SUCCESS) {

@@ -154,6 +154,15 @@ TEST(BrenqNvm, BothRoutesReadUpToTheLastWord) {
     }
 }
 
+TEST(BrenqNvm, AControlRegisterThatForgetsTheWordWhenItIsDoneWillDo) {
+    BRENQ_HW_BENCH bench;
+    BrenqModelSetWord(bench.Device, 0x7001, 0x1234);
+    ModelForceBits(bench.Device, 0xB6110, 0x7FFF << 14, 0);
+    uint16_t value = 0;
+    EXPECT_EQ(brenq_read_nvm_word(bench.Hw, 0x7001, &value), 0);
+    EXPECT_EQ(value, 0x1234);
+}
+
 TEST(BrenqNvm, CommandsNeverCrossASector) {
     using CHUNK = std::tuple<uint64_t, uint64_t, uint64_t>;  // word, count, last command
     const struct {

@@ -136,6 +136,11 @@ VEK_STATUS WriteOwned(const IMAGE& image, std::span<uint16_t> buffer) {
         return VekFirstFailure(WriteChunks(words, buffer), seal());
     }
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        // The lock may have been lost to another agent half-way, but the old words must go back.
+        if (words != image.Words && !KeepsLock(image.Handle) &&
+            brenq_acquire_nvm(_VekBrenqHw(image.Handle), BRENQ_ACCESS_WRITE) != BRENQ_SUCCESS) {
+            return VEK_FLASH_WRITE_FAILED;
+        }
         return WriteChunks({image.Handle, words, image.WordCount, current}, buffer);
     };
     return WriteShadowRamWords(image.Handle, image.Words, image.WordCount, write, seal);

@@ -190,6 +190,32 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesTheOldWordsAndARepeatKeepsTheAd
     }
 }
 
+TEST(BrenqShadowRamImage, AnotherAgentAtARenewalOfTheLockLeavesNoHalfImage) {
+    bool lost = true;
+    for (uint32_t turn = 2; lost; ++turn) {
+        SCOPED_TRACE(turn);
+        BRENQ_OPEN_BENCH bench;
+        const WORDS old = BrenqModelShadowRam(bench.Device);
+        WORDS image = WithMovedAddresses(old);
+        BRENQ_MODEL_SWITCHES& switches = BrenqModelSwitches(bench.Device);
+        switches.LockMilliseconds = 80'000;  // so that it is renewed before every step
+        uint32_t requests = 0;
+        switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+            const bool asks_to_write =
+                command.Request.Opcode() == 0x0008 && command.Request.Get(18, 2) == 2;
+            if (asks_to_write && ++requests == turn) {
+                BrenqModelOtherAgentHoldsNvm(bench.Device, 1000);
+            }
+            return false;
+        };
+        const VEK_STATUS status =
+            VekWriteEepromImage(bench.Handle, image.data(), 0x1040, 0, nullptr);
+        lost = requests >= turn;
+        EXPECT_EQ(status, lost ? VEK_FLASH_WRITE_FAILED : VEK_SUCCESS);
+        EXPECT_TRUE(EqualButForChecksum(BrenqModelShadowRam(bench.Device), lost ? old : image));
+    }
+}
+
 // The first section of 40 Gb addresses lies elsewhere, with those of another adapter.
 WORDS WithMoved40GbAddresses(WORDS words) {
     uint16_t* const entry = &words[0x12F];  // two words whose sum is the section's start

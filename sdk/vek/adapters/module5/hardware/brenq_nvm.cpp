@@ -291,8 +291,10 @@ void brenq_release_nvm(brenq_hw* hw) {
     VekTraceEntry();
     if (hw->nvm.blank) return;
     hw->nvm.semaphore_deadline = 0;
+    // After a lost look at the queue, too, or the others stay locked out.
     (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{hw->aq.send_timeout} + 1, 1000, [&] {
-        return brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0) != BRENQ_AQ_TIMEOUT;
+        const brenq_status status = brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0);
+        return status != BRENQ_AQ_TIMEOUT && status != BRENQ_QUEUE_UNUSABLE;
     });
 }
 

@@ -122,7 +122,7 @@ TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
     }
 }
 
-TEST(BrenqNvmLock, ReleaseIsRepeatedOnlyAfterATimeout) {
+TEST(BrenqNvmLock, ReleaseIsRepeatedUntilTheFirmwareHasAnswered) {
     BRENQ_HW_BENCH bench;
     ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
     BrenqModelAnswer(bench.Device, 0x0009, 9, 1);
@@ -130,9 +130,12 @@ TEST(BrenqNvmLock, ReleaseIsRepeatedOnlyAfterATimeout) {
     EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 1u);
 
     bench.Switches.Failure = BRENQ_MODEL_FAILURE::SILENCE;
-    MachineFail(MACHINE_COMMAND, 1);
-    brenq_release_nvm(bench.Hw);
-    EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+    for (const MACHINE_EVENT lost : {MACHINE_COMMAND, MACHINE_READ}) {
+        ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_READ), 0);
+        MachineFail(lost, 1);
+        brenq_release_nvm(bench.Hw);
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u) << lost;
+    }
 }
 
 TEST(BrenqNvm, BothRoutesReadUpToTheLastWord) {

@@ -21,7 +21,7 @@ constexpr uint16_t PBA_PRESENT = 0xFAFA;
 
 constexpr uint32_t kAcquireLimitUs = 18'000'000;
 constexpr uint32_t kAcquirePauseUs = 10'000;
-constexpr uint32_t kReleasePauseMs = 1;
+constexpr uint32_t kReleasePauseUs = 1'000;
 constexpr int32_t kShortestGrantUs = 80'000'000;
 
 qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uint16_t length,
@@ -228,12 +228,13 @@ void qelt_release_nvm(qelt_hw* hw) {
     VekTraceEntry();
     if (hw->nvm.blank) return;
     hw->nvm.semaphore_deadline = 0;
-    qelt_status status = qelt_aq_release_resource(hw, QELT_RESOURCE_NVM, 0);
-    for (uint32_t again = 0; status == QELT_CQ_TIMEOUT && again < hw->admin_queue.send_timeout;
-         ++again) {
-        VekDelayMilliseconds(kReleasePauseMs);
-        status = qelt_aq_release_resource(hw, QELT_RESOURCE_NVM, 0);
-    }
+    // The others stay locked out until the firmware has answered.
+    const auto is_answered = [&] {
+        const qelt_status status = qelt_aq_release_resource(hw, QELT_RESOURCE_NVM, 0);
+        return status == QELT_SUCCESS || status == QELT_CQ_FAILED;
+    };
+    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, hw->admin_queue.send_timeout + 1,
+                  kReleasePauseUs, is_answered);
 }
 
 qelt_status qelt_read_nvm_aq(qelt_hw* hw, uint8_t type, uint32_t offset, uint32_t count,

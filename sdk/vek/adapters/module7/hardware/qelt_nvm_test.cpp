@@ -80,11 +80,14 @@ TEST(QeltNvm, AsksAgainOnlyWhereThatCanHelp) {
     EXPECT_EQ(qelt_acquire_nvm(bench.Hw(), 1), QELT_CQ_FAILED);
     EXPECT_EQ(BrenqModelOpcodes(bench.Device).size(), 1u);
 
-    ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 1), QELT_SUCCESS);
     bench.Switches().Failure = BRENQ_MODEL_FAILURE::SILENCE;
-    MachineFail(MACHINE_COMMAND, 1);
-    qelt_release_nvm(bench.Hw());
-    EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+    for (const auto& [lost, step] :
+         {std::pair(MACHINE_COMMAND, 1), {MACHINE_READ, 1}, {MACHINE_READ, 2}}) {
+        ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 1), QELT_SUCCESS);
+        MachineFail(lost, step);
+        qelt_release_nvm(bench.Hw());
+        EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u) << step;
+    }
 
     bench.Hw()->nvm.blank = true;
     BrenqModelForgetCommands(bench.Device);

@@ -13,6 +13,10 @@ constexpr uint32_t ERASED_DWORD = 0xFFFF'FFFF;
 constexpr uint32_t kDword = sizeof(uint32_t);
 constexpr uint32_t kWriteAttempts = 4;
 
+// The dwords whose marks make the banks valid. They come last: before them an unfinished flash is
+// blank, and takes an image again also after a power cut.
+constexpr uint32_t kBankMarks[] = {0x1'0000, 0};
+
 // The window of a blank NVM may be smaller than the part, and an image reach beyond it.
 VEK_STATUS EraseForImage(VEK_ADAPTER_HANDLE handle, uint32_t length) {
     VEK_STATUS status = VekEraseFlashImage(handle);
@@ -46,12 +50,19 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint8_t* image, uint32_t 
     if (status != VEK_SUCCESS) return status;
 
     VekDebugPrint(VEK_TRACE_FLASH, "Flash write started.\n");
-    for (uint32_t address = 0; address < length; address += kDword) {
-        if (address % QELT_BYTES_PER_PROGRESS == 0) ReportProgress(progress, address, length);
+    const auto program = [&](uint32_t address) {
         uint32_t dword = ERASED_DWORD;
         std::memcpy(&dword, image + address, std::min(kDword, length - address));
-        if (dword == ERASED_DWORD) continue;
-        status = ProgramDword(handle, address, dword);
+        return dword == ERASED_DWORD ? VEK_SUCCESS : ProgramDword(handle, address, dword);
+    };
+    for (uint32_t address = 0; address < length; address += kDword) {
+        if (address % QELT_BYTES_PER_PROGRESS == 0) ReportProgress(progress, address, length);
+        if (std::ranges::count(kBankMarks, address) != 0) continue;
+        status = program(address);
+        if (status != VEK_SUCCESS) return status;
+    }
+    for (const uint32_t address : kBankMarks) {
+        if (address < length) status = program(address);
         if (status != VEK_SUCCESS) return status;
     }
     VekDebugPrint(VEK_TRACE_FLASH, "Flash write done.\n");

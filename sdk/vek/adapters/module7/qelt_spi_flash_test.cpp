@@ -114,7 +114,7 @@ TEST(QeltSpiImage, ReplacesTheFlashAlsoBeyondTheWindow) {
     ragged.resize(0x2'1000, 0xFF);
     EXPECT_TRUE(bench.Flash(0, 0x2'1000) == ragged);
     EXPECT_EQ(LoggedWritesTo(0xB7100),
-              (std::vector<uint32_t>{0xFFFF'FF5A, 0xFFFF'5AFF, 0xFFFF'5AFF}));
+              (std::vector<uint32_t>{0xFFFF'5AFF, 0xFFFF'5AFF, 0xFFFF'FF5A}));
     EXPECT_EQ(RecordedProgress(),
               (std::vector<uint64_t>{0, 7, 15, 22, 30, 38, 45, 53, 61, 68, 76, 83, 91, 99, 100}));
     EXPECT_FALSE(bench.OwnsFlash());
@@ -129,8 +129,31 @@ TEST(QeltSpiImage, AFailureIsReturnedWithTheOwnership) {
     MachineClearLog();
     EXPECT_EQ(VekWriteFlashImageEx(bench.Handle, image, 8, VEK_FLASH_SKIP_ERASE, nullptr),
               VEK_FLASH_WRITE_FAILED);
-    EXPECT_EQ(LoggedWritesTo(0xB70F8), std::vector<uint32_t>(4, 0));
+    EXPECT_EQ(LoggedWritesTo(0xB70F8), std::vector<uint32_t>(4, 4));
     EXPECT_FALSE(bench.OwnsFlash());
+}
+
+TEST(QeltSpiImage, AnUnfinishedOneCanBeWrittenAgainAfterAPowerCut) {
+    QELT_BENCH bench("flash=1");
+    BYTE_LIST image = bench.Flash(0, 0x2'0008);
+    image[0x2'0004] = 0x5A;
+    std::ranges::fill(QeltModelFlash(bench.Device), 0xFF);
+    MachineRestart();
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    bench.Handle->Table.WriteMacRegister32 = [](VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                                uint32_t value) {
+        if (offset == 0xB70F8 && value == 0x2'0004) return VEK_IO_FAILURE;
+        return _VekQeltWriteMacRegister32(handle, offset, value);
+    };
+    const auto write = [&] {
+        return VekWriteFlashImage(bench.Handle, image.data(), 0x2'0008, nullptr);
+    };
+    EXPECT_EQ(write(), VEK_FLASH_WRITE_FAILED);
+    bench.Close();
+    MachineRestart();
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    EXPECT_EQ(write(), VEK_SUCCESS);
+    EXPECT_TRUE(bench.Flash(0, 0x2'0008) == image);
 }
 
 // A register that reads all ones shows a busy controller or an error. Only an erase is not tried

@@ -144,8 +144,10 @@ VEK_STATUS _VekMoxelIssueFlashCommand(VEK_ADAPTER_HANDLE handle, uint8_t opcode,
     const VEK_STATUS status = _VekMoxelWaitFlashCommandReady(handle);
     if (status != VEK_SUCCESS) return status;
     if (std::ranges::count(kAcceptedOpcodes, opcode) == 0) return MOXEL_FLASH_OPCODE_REFUSED;
-    _VekMoxelWrite(handle, FLASH_COMMAND, PutBits(address, FLASH_COMMAND_OPCODE, opcode));
-    return _VekMoxelWaitFlashCommandReady(handle);
+    // Without its command, a read would hand out the data of the one before.
+    const VEK_STATUS issued = VekWriteMacRegister32(handle, FLASH_COMMAND,
+                                                    PutBits(address, FLASH_COMMAND_OPCODE, opcode));
+    return issued != VEK_SUCCESS ? issued : _VekMoxelWaitFlashCommandReady(handle);
 }
 
 VEK_STATUS _VekMoxelWaitFlashNotBusy(VEK_ADAPTER_HANDLE handle) {

@@ -7,6 +7,7 @@
 #include "machine/kit/inspect.h"
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 
 namespace {
@@ -61,6 +62,17 @@ TEST(MoxelFlash, AnImageIsReadToTheEndOfTheFlashAndNoFurther) {
     BYTES expected = Content(bench);
     expected.resize(kSize + 8, 0x11);
     EXPECT_TRUE(buffer == expected);
+}
+
+TEST(MoxelFlash, ALostCommandIsReported) {
+    MOXEL_BENCH bench(4, 0, kDriverMode);
+    std::ranges::copy(BYTES{1, 2, 3, 4, 5, 6, 7, 8}, MoxelModelFlash(bench.Device).begin());
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        uint32_t first = 0, second = 0;
+        ASSERT_EQ(VekReadFlash32(bench.Handle, 0, &first), VEK_SUCCESS);
+        step.Arm();
+        EXPECT_TRUE(VekReadFlash32(bench.Handle, 4, &second) != VEK_SUCCESS || second != first);
+    });
 }
 
 TEST(MoxelFlash, WhatDoesNotFitOrHasNoPartChangesNothing) {

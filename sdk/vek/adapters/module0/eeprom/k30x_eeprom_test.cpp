@@ -211,6 +211,23 @@ TEST(K30xEeprom, NoLostAccessPassesForAWordOrSealsAnother) {
     }
 }
 
+// Only a loss of power would free them again.
+TEST(K30xSemaphores, ALostRequestAtTheReleaseKeepsNobodyOut) {
+    for (const VEK_MAC_TYPE index : {K30X_K366, K30X_ZWB2}) {
+        SCOPED_TRACE(index);
+        K30X_BENCH bench(K30xDeviceOf(index), "", kDriverMode);
+        ASSERT_EQ(bench.Open(kStorageFlags), VEK_SUCCESS);
+        const dovra_phy_ops& phy = bench.Hw()->phy.ops;
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            ASSERT_EQ(phy.acquire(bench.Hw()), DOVRA_SUCCESS);
+            step.Arm();
+            phy.release(bench.Hw());
+            step.Disarm();
+            EXPECT_EQ(bench.Register(0xF00) & 0x20, 0u);
+        });
+    }
+}
+
 TEST(K30xEeprom, TheChecksumUpdateMarksAChipsetsNvm) {
     for (const VEK_MAC_TYPE index : {K30X_ZWB2, K30X_ZWBD}) {
         K30X_STORAGE_BENCH bench(index);

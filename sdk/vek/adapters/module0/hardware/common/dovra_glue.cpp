@@ -144,6 +144,11 @@ dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, ui
     return status != DOVRA_SUCCESS ? status : dovra_write_nvm_reg(hw, reg, (value & ~clear) | set);
 }
 
+void dovra_give_back(dovra_hw* hw, uint32_t reg, uint32_t bits) {
+    if (dovra_change_nvm_reg(hw, reg, bits, 0) == DOVRA_SUCCESS) return;
+    (void)dovra_change_nvm_reg(hw, reg, bits, 0);
+}
+
 void dovra_read_pci_cfg(dovra_hw* hw, uint32_t offset, uint16_t* value) {
     if (offset > kLastConfigOffset) return;
     const bool high = offset % 4 != 0;
@@ -234,5 +239,5 @@ dovra_status dovra_acquire_swflag_qxv8lan_zr(dovra_hw* hw) {
 
 void dovra_release_swflag_qxv8lan_zr(dovra_hw* hw) {
     VekTraceEntry();
-    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG, 0);
+    dovra_give_back(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
 }

@@ -40,6 +40,8 @@ dovra_status dovra_read_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t* value);  /
 dovra_status dovra_write_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t value);
 // Writes nothing after a failed read.
 dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, uint32_t set);
+// Clears bits with which we keep others out. Tries it twice, since nobody else would clear them.
+void dovra_give_back(dovra_hw* hw, uint32_t reg, uint32_t bits);
 
 // ---- Configuration space; offsets count bytes
 

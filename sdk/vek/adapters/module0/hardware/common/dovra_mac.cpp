@@ -57,7 +57,7 @@ dovra_status dovra_get_hw_semaphore_generic(dovra_hw* hw) {
 
 void dovra_put_hw_semaphore_generic(dovra_hw* hw) {
     VekTraceEntry();
-    (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE, 0);
+    dovra_give_back(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE);
 }
 
 dovra_status dovra_get_auto_rd_done_generic(dovra_hw* hw) {

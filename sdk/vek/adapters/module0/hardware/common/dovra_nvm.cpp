@@ -265,7 +265,7 @@ dovra_status dovra_acquire_nvm_generic(dovra_hw* hw) {
         return status != DOVRA_SUCCESS || (control & DOVRA_EECD_GRANT);
     });
     if (over && status == DOVRA_SUCCESS) return DOVRA_SUCCESS;
-    (void)dovra_change_nvm_reg(hw, DOVRA_EECD, DOVRA_EECD_REQUEST, 0);
+    dovra_give_back(hw, DOVRA_EECD, DOVRA_EECD_REQUEST);
     return dovra_fail(DOVRA_FAIL_NVM, "Could not acquire NVM grant");
 }
 
@@ -273,7 +273,7 @@ void dovra_release_nvm_generic(dovra_hw* hw) {
     VekTraceEntry();
     dovra_stop_nvm(hw);
     hw->nvm.lines_lost = false;
-    (void)dovra_change_nvm_reg(hw, DOVRA_EECD, DOVRA_EECD_REQUEST, 0);
+    dovra_give_back(hw, DOVRA_EECD, DOVRA_EECD_REQUEST);
 }
 
 dovra_status dovra_read_nvm_spi(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {

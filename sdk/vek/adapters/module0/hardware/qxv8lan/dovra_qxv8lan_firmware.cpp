@@ -34,7 +34,7 @@ dovra_status RequestFlag(dovra_hw* hw, const char* function = __builtin_FUNCTION
         "%s: Failed to acquire the semaphore, FW or HW has it: FWSM=0x%8.8x EXTCNF_CTRL=0x%8.8x)\n",
         function, dovra_read_reg(hw, DOVRA_FWSM), control);
     // Withdraws the request, which would else be granted when nobody waits for it.
-    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG, 0);
+    dovra_give_back(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
     return DOVRA_FAIL_CONFIG;
 }
 
@@ -57,7 +57,7 @@ void dovra_release_swflag_qxv8lan(dovra_hw* hw) {
     uint32_t control = 0;
     (void)dovra_read_nvm_reg(hw, DOVRA_EXTCNF_CTRL, &control);
     if (control & DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG) {
-        dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, control & ~DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
+        dovra_give_back(hw, DOVRA_EXTCNF_CTRL, DOVRA_EXTCNF_CTRL_SOFTWARE_FLAG);
     } else {
         dovra_trace("Semaphore unexpectedly released by sw/fw/hw");
     }

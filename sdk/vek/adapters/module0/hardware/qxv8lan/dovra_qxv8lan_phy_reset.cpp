@@ -26,7 +26,7 @@ constexpr uint32_t PHY_CONFIG_COUNTER = 0x003C;
 constexpr BIT_FIELD PHY_CONFIG_COUNTER_TIME = Bits(27, 26);
 
 constexpr BIT_FIELD EXTCNF_CTRL_SCRIPT = Bits(27, 16);  // in pairs of NVM words
-constexpr BIT_FIELD EXTCNF_CTRL_GATE = Bits(7, 7);
+constexpr uint32_t EXTCNF_CTRL_GATE = 0x80;
 constexpr uint32_t EXTCNF_CTRL_HARDWARE_WRITES_OEM = 0x8;
 constexpr uint32_t EXTCNF_CTRL_HARDWARE_PLAYS_SCRIPT = 0x1;
 constexpr uint32_t EXTCNF_SIZE = 0x0F08;
@@ -289,8 +289,8 @@ dovra_status dovra_init_phy_workarounds_zwblan(dovra_hw* hw) {
 void dovra_gate_hw_phy_config_qxv8lan(dovra_hw* hw, bool gate) {
     VekTraceEntry();
     if (hw->mac.type < dovra_zwb2lan) return;
-    const uint32_t control = dovra_read_reg(hw, DOVRA_EXTCNF_CTRL);
-    dovra_write_reg(hw, DOVRA_EXTCNF_CTRL, PutBits(control, EXTCNF_CTRL_GATE, gate));
+    (void)dovra_change_nvm_reg(hw, DOVRA_EXTCNF_CTRL, EXTCNF_CTRL_GATE,
+                               gate ? EXTCNF_CTRL_GATE : 0);
 }
 
 dovra_status dovra_set_mdio_slow_mode_pym(dovra_hw* hw) {

@@ -8,6 +8,7 @@
 #include "module0/hardware/qxv8lan/dovra_qxv8lan_phy_reset.h"
 #include "module0/hardware/qxv8lan/dovra_qxv8lan_power.h"
 #include "module0/hardware/qxv8lan/dovra_qxv8lan_workarounds.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -41,6 +42,16 @@ TEST(DovraChipsetFlag, IsWaitedForAndNeverKeptAfterAFailure) {
     EXPECT_EQ(MillisecondsOf(fails), 1'001u);
     EXPECT_EQ(LoggedWritesTo(0xF00), (DWORDS{0xA0, 0x80}));
     EXPECT_TRUE(trace.Has("FW or HW has it: FWSM=0x00000040 EXTCNF_CTRL=0x00000080)\n"));
+}
+
+TEST(DovraChipsetFlag, IsNotTakenByALostReadWhenTheHardwareIsHeldBack) {
+    FailEachStep({MACHINE_READ}, [](FAILING_STEP& step) {
+        BENCH bench(kZwb2);
+        step.Arm();
+        dovra_gate_hw_phy_config_qxv8lan(bench.Hw, true);
+        step.Disarm();
+        EXPECT_EQ(bench.Register(0xF00), 0x80u);
+    });
 }
 
 TEST(DovraChipsetFirmware, KeepsThePhyPoweredWhileItManagesOrBlocks) {

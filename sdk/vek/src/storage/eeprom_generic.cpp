@@ -8,6 +8,7 @@
 namespace {
 
 constexpr uint32_t kMacAddressWords = 3;
+constexpr uint32_t kMostRepeats = 7;
 
 constexpr BIT_FIELD WHOLE_WORD = Bits(15, 0);
 constexpr BIT_FIELD HIGH_BYTE = Bits(15, 8);
@@ -140,7 +141,7 @@ VEK_STATUS FindWrap(VEK_ADAPTER_HANDLE handle, uint32_t candidate, uint32_t* siz
     VEK_STATUS status = VekWriteEeprom16(handle, candidate - 1, PROBE_PATTERN);
     for (uint32_t end = candidate; end >= SMALLEST_PROBE && status == VEK_SUCCESS; end /= 2) {
         uint16_t value = 0;
-        status = VekReadEeprom16(handle, end - 1, &value);
+        status = _VekReadConfirmedEepromWord(handle, end - 1, &value);
         if (status == VEK_SUCCESS && value != PROBE_PATTERN) {
             *size = 2 * end;
             VekDebugPrint(TRACE_DETECTION, "Size is %d word\n", *size);
@@ -154,10 +155,13 @@ VEK_STATUS TryCandidate(VEK_ADAPTER_HANDLE handle, uint32_t candidate, uint32_t*
     VekDebugPrint(TRACE_DETECTION, "Testing for a %d word EEPROM\n", candidate);
     handle->Eeprom.WordCount = candidate;  // or the family would refuse the last word
     uint16_t saved = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, candidate - 1, &saved);
+    VEK_STATUS status = _VekReadConfirmedEepromWord(handle, candidate - 1, &saved);
     if (status != VEK_SUCCESS) return status;
     status = FindWrap(handle, candidate, size);
-    return VekFirstFailure(status, VekWriteEeprom16(handle, candidate - 1, saved));
+    VEK_STATUS restored = VekWriteEeprom16(handle, candidate - 1, saved);
+    // Nobody else knows the word any more.
+    if (restored != VEK_SUCCESS) restored = VekWriteEeprom16(handle, candidate - 1, saved);
+    return VekFirstFailure(status, restored);
 }
 
 }  // namespace
@@ -169,6 +173,17 @@ VEK_STATUS _VekReadEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, const ui
     if (value == nullptr) return VEK_INVALID_PARAMETER;
     *value = image[word];
     return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekReadConfirmedEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
+    uint16_t last = 0;
+    VEK_STATUS status = VekReadEeprom16(handle, word, &last);
+    for (uint32_t repeat = 0; repeat < kMostRepeats && status == VEK_SUCCESS; ++repeat) {
+        status = VekReadEeprom16(handle, word, value);
+        if (status == VEK_SUCCESS && *value == last) return VEK_SUCCESS;
+        last = *value;
+    }
+    return VekFirstFailure(status, VEK_EEPROM_READ_FAILED);
 }
 
 VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* image,

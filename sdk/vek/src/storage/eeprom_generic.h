@@ -14,6 +14,10 @@ VEK_STATUS _VekReadEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, const ui
 VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* image,
                                uint32_t word_count, uint16_t value);
 
+// A word of the adapter on which it depends what is written, or where. A lost access may give
+// another word's value in place of an error, so two readings in a row have to agree.
+VEK_STATUS _VekReadConfirmedEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
+
 // Finds where the addresses wrap by writing one word and putting it back, and records the size in
 // the adapter's VEK_EEPROM_INFO. After a failure the record is as before and *word_count is 0.
 VEK_STATUS _VekGenericDetectEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);

@@ -6,6 +6,7 @@
 
 #include "storage/flash_fixture.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -46,16 +47,26 @@ TEST(DetectEepromSize, RestoresTheWordItSavedWhenThePatternDoesNotShow) {
     EXPECT_TRUE(board.Words == CountingWords(32768));
 }
 
-TEST(DetectEepromSize, ReportsEveryFailedAccess) {
-    constexpr uint32_t kRestoringWrite = 12;  // after the save, the pattern and nine looks
+TEST(DetectEepromSize, NoFailedOrLostAccessChangesAWordOrTheSize) {
+    constexpr uint32_t kRestoringWrite = 22;  // after the save, the pattern and nine looks
     for (uint32_t n = 1; n <= kRestoringWrite; n++) {
         BOARD_WITH_WORDS board(CountingWords(256));
         board.FailingAccess = n;
         uint32_t found = 1;
-        EXPECT_EQ(_VekGenericDetectEepromSize(board.Handle, &found), VEK_IO_FAILURE);
-        EXPECT_EQ(found, 0u);
-        EXPECT_EQ(board.Words == CountingWords(256), n != kRestoringWrite);
+        EXPECT_EQ(_VekGenericDetectEepromSize(board.Handle, &found),
+                  n == kRestoringWrite ? VEK_SUCCESS : VEK_IO_FAILURE);
+        EXPECT_EQ(found, n == kRestoringWrite ? 256u : 0u);
+        EXPECT_TRUE(board.Words == CountingWords(256));
     }
+    FailEachStep({MACHINE_READ}, [](FAILING_STEP& step) {
+        BOARD_WITH_WORDS board(CountingWords(256));
+        uint32_t found = 0;
+        step.Arm();
+        EXPECT_EQ(_VekGenericDetectEepromSize(board.Handle, &found), VEK_SUCCESS);
+        step.Disarm();
+        EXPECT_EQ(found, 256u);
+        EXPECT_TRUE(board.Words == CountingWords(256));
+    });
 }
 
 // All five areas in one image. The check values come from a separate calculation.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "module0/eeprom/k30x_storage.h"
+#include "storage/eeprom_generic.h"
 
 namespace {
 
@@ -20,7 +21,6 @@ constexpr BIT_FIELD DETECTION_BY_HARDWARE = Bits(7, 7);
 
 constexpr uint32_t kAfterWordUs = 100;
 constexpr uint32_t kReloadMs = 100;
-constexpr uint32_t kMostRepeats = 7;
 constexpr uint32_t kEerdReads = 10'000;
 constexpr uint32_t kEerdPauseUs = 5;
 
@@ -31,22 +31,11 @@ VEK_STATUS ReadWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
     return static_cast<VEK_STATUS>(dovra_read_nvm(_VekK30xHw(handle), word, 1, value));
 }
 
-VEK_STATUS ReadConfirmedWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
-    uint16_t last = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, word, &last);
-    for (uint32_t repeat = 0; repeat < kMostRepeats && status == VEK_SUCCESS; ++repeat) {
-        status = VekReadEeprom16(handle, word, value);
-        if (status == VEK_SUCCESS && *value == last) return VEK_SUCCESS;
-        last = *value;
-    }
-    return VekFirstFailure(status, VEK_EEPROM_READ_FAILED);
-}
-
 // A word that cannot be read is left alone.
 VEK_STATUS FixField(VEK_ADAPTER_HANDLE handle, uint32_t word, BIT_FIELD field, uint16_t bits,
                     const char* trace = "") {
     uint16_t value = 0;
-    VEK_STATUS status = ReadConfirmedWord(handle, word, &value);
+    VEK_STATUS status = _VekReadConfirmedEepromWord(handle, word, &value);
     if (status != VEK_SUCCESS || GetBits(value, field) == bits) return status;
     status = VekWriteEeprom16(handle, word, PutBits(value, field, bits));
     VekDebugPrint(VEK_TRACE_EEPROM, "%s", trace);
@@ -120,7 +109,7 @@ VEK_STATUS _VekK30xReadConfirmedWords(VEK_ADAPTER_HANDLE handle, uint32_t word, 
                                       uint16_t* words) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < word_count && status == VEK_SUCCESS; ++i) {
-        status = ReadConfirmedWord(handle, word + i, &words[i]);
+        status = _VekReadConfirmedEepromWord(handle, word + i, &words[i]);
     }
     return status;
 }

@@ -168,9 +168,11 @@ bool SizeWordHolds(VEK_ADAPTER_HANDLE handle, uint16_t word) {
 void _VekK30xDetectSpiEepromSize(VEK_ADAPTER_HANDLE handle) {
     dovra_hw* hw = _VekK30xHw(handle);
     uint16_t word = 0;
+    uint16_t again = 0;
     (void)dovra_read_nvm(hw, NVM_SIZE_WORD, 1, &word);
+    (void)dovra_read_nvm(hw, NVM_SIZE_WORD, 1, &again);  // a lost access may give another word
     uint32_t size = 0;
-    if (SizeWordHolds(handle, word)) {
+    if (word == again && SizeWordHolds(handle, word)) {
         size = kLeastWords << GetBits(word, SIZE_CODE);
         VekDebugPrint(TRACE_DETECTION,
                       "HEPSize different than 0000, took the EEPROM size from word 0x12\n");

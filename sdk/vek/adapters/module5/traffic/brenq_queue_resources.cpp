@@ -69,6 +69,7 @@ VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* r
     if (status != VEK_SUCCESS) return status;
 
     brenq_transmit_state& state = ring->transmit;
+    state.unprogrammed = 1;
     const uint32_t indexes = 2 * count;  // the ring's and the shadow ring's
     state.buffer_indexes = VekAllocate<uint32_t>(indexes);
     if (state.buffer_indexes == nullptr) return VEK_ALLOCATION_FAILED;

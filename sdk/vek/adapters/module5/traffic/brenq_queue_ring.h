@@ -7,7 +7,7 @@ struct brenq_transmit_state {
     uint32_t next_to_clean;
     uint32_t next_to_use;  // the tail
     uint32_t free_count;
-    uint32_t reserved;
+    uint32_t unprogrammed;  // 1: the controller does not have the ring yet
     // Entries of the transmit pool, all ones for none: one for each slot of the ring, then one for
     // each slot of the shadow ring, which can be loaded while the ring's slot is still in flight.
     uint32_t* buffer_indexes;

@@ -83,7 +83,7 @@ void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     VekKernelMemset(state.head_writeback, 0, sizeof(uint32_t));
     std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
     _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
-    state.next_to_use = state.next_to_clean = state.reserved = 0;
+    state.next_to_use = state.next_to_clean = state.unprogrammed = 0;
     state.free_count = ring->count;
 }
 

@@ -196,6 +196,7 @@ TEST(BrenqQueues, ARingThatWasFreedAndAllocatedAgainWorksOnceItsQueueIsChosen) {
         ASSERT_EQ(VekFreeReceiveResources(handle), VEK_SUCCESS);
         ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
         ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(handle, TestFrame(64)), VEK_RESOURCE_UNAVAILABLE);
         ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
         ASSERT_EQ(VekSetCurrentRxQueue(handle, 0), VEK_SUCCESS);
         for (const uint32_t size : {64, 65}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "adapter.h"
@@ -138,14 +139,49 @@ void ReclaimBuffers(VEK_ADAPTER_HANDLE handle) {
     }
 }
 
+bool HoldsBuffers(std::span<const uint32_t> indexes) {
+    return std::ranges::any_of(indexes, [](uint32_t i) { return i != VEK_NO_TRANSMIT_BUFFER; });
+}
+
+void ReleaseLoadedBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue) {
+    for (uint32_t slot = 0; slot < ring.count; ++slot)
+        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(ring, slot));
+}
+
+// Loaded packets wait until somebody sends them, which may never happen. When they have the pool
+// and nothing that is under way will bring a buffer back, they are loaded no longer. False: none
+// were.
+bool UnloadRings(VEK_ADAPTER_HANDLE handle) {
+    for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
+        if (HoldsBuffers({ring->transmit.buffer_indexes, ring->count})) return false;
+    }
+    bool unloaded = false;
+    for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
+        if (ring->count == 0 || !HoldsBuffers({&_VekBrenqLoadedBuffer(*ring, 0), ring->count}))
+            continue;
+        ReleaseLoadedBuffers(handle, *ring, queue);
+        std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
+        unloaded = true;
+    }
+    return unloaded;
+}
+
 bool HasRoom(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
              const BRENQ_SLOT& descriptor, bool with_buffer) {
-    uint32_t& free = ring->transmit.free_count;
-    free = 0;
-    (void)(with_buffer ? _VekGetTransmitResourceCountOnQueue(handle, queue, &free)
-                       : _VekBrenqGetTransmitDescriptorCountOnQueue(handle, queue, &free));
     const bool last = GetBits(descriptor.Second, BRENQ_TX_END_OF_PACKET) != 0;
-    return free >= kNeededAtEndOfPacket + (last ? 0 : 1);
+    const uint32_t needed = kNeededAtEndOfPacket + (last ? 0 : 1);
+    uint32_t& free = ring->transmit.free_count;
+    const auto has_room = [&] {
+        free = 0;
+        (void)(with_buffer ? _VekGetTransmitResourceCountOnQueue(handle, queue, &free)
+                           : _VekBrenqGetTransmitDescriptorCountOnQueue(handle, queue, &free));
+        return free >= needed;
+    };
+    if (has_room()) return true;
+    if (!with_buffer || _VekCountFreeTransmitBuffers(handle) >= needed) return false;
+    bool unloaded = false;
+    _VekBrenqWithTxRings(handle, [&] { unloaded = UnloadRings(handle); });
+    return unloaded && has_room();
 }
 
 // ---- Batches
@@ -218,7 +254,10 @@ VEK_STATUS LoadBatch(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t
     batch.Buffers = VekAllocate<uint32_t>(batch.Packets);
     if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
     status = CopyBatchToPool(handle, queue, &batch);
-    if (status == VEK_SUCCESS) FillShadowRing(handle, ring, queue, batch, tail, transmissions);
+    if (status == VEK_SUCCESS) {
+        _VekBrenqWithTxRings(
+            handle, [&] { FillShadowRing(handle, ring, queue, batch, tail, transmissions); });
+    }
     VekFreeMemory(batch.Buffers);
     return status;
 }
@@ -371,7 +410,7 @@ VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
     *count = 0;
     brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
-    if (ring->ring == nullptr) return VEK_SUCCESS;
+    if (ring->ring == nullptr || ring->transmit.unprogrammed != 0) return VEK_SUCCESS;
 
     uint32_t available = 0;
     VEK_STATUS status = VEK_SUCCESS;
@@ -398,6 +437,11 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     }
     uint32_t available = 0;
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
+    if (_VekCountFreeTransmitBuffers(handle) == 0) {
+        // What waits on this queue must not keep the next batch from a buffer.
+        _VekBrenqWithTxRings(handle, [&] { ReleaseLoadedBuffers(handle, *ring, queue); });
+        (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
+    }
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;
 
     const uint32_t slots_per_packet = SlotsPerPacket(handle);

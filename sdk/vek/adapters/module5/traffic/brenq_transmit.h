@@ -54,6 +54,6 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
 // Loads `data` unless it is null, then sends *count prepared descriptors, as far as the ring has
 // room, with one move of the tail and answers how many it sent. Descriptors can be sent again and
 // again, but their buffers return to the pool after the first time: nothing else may be sent
-// meanwhile.
+// meanwhile. Those that were never sent are lost when a packet would find the pool empty for good.
 VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);

@@ -234,6 +234,29 @@ TEST(BrenqTransmit, BuffersComeBackAlsoFromAQueueThatIsNotUsedAgain) {
     }
 }
 
+TEST(BrenqTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const TEST_FRAME frame = TestFrame(64);
+    uint32_t count;
+    for (uint32_t queue = 0; queue < VekGetTxQueueCount(bench.Handle); ++queue) {
+        count = UINT32_MAX;
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        ASSERT_EQ(VekLoadPackets(bench.Handle, queue, frame.data(), 64, 64, &count), VEK_SUCCESS);
+    }
+    EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 0u);
+    BrenqModelHoldTransmit(bench.Device, true);
+    count = 4;
+    EXPECT_EQ(VekTransmitPackets(bench.Handle, 9, frame.data(), 64, 64, &count), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, frame, 5), VEK_RESOURCE_UNAVAILABLE);
+    for (const uint32_t loaded : {1, 0}) {
+        count = 1;
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 7, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, loaded);
+        BrenqModelHoldTransmit(bench.Device, false);
+        EXPECT_EQ(SendTestFrame(bench.Handle, frame, 5), VEK_SUCCESS);
+    }
+}
+
 TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

@@ -78,6 +78,13 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t
     if (size_status != VEK_SUCCESS) return size_status;
     const uint32_t end = std::min(word_count, size);
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
+        // The lock may have lapsed during a wait, or gone to another agent, but the old words must
+        // go back.
+        qelt_hw* hw = _VekQeltHw(handle);
+        if (words != image && qelt_keep_nvm(hw) != QELT_SUCCESS &&
+            qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) != QELT_SUCCESS) {
+            return VEK_FLASH_WRITE_FAILED;
+        }
         VEK_STATUS status = VEK_SUCCESS;
         for (uint32_t first = 0; status == VEK_SUCCESS && first < end;
              first += QELT_NVM_SECTOR_WORDS) {

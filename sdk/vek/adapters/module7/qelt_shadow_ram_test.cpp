@@ -244,10 +244,16 @@ TEST(QeltShadowRamImage, GoesInSectorsAndRoundReadOnlyWords) {
 TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
     // Commands 4 and 6 are the chunks, whose refusal the single words make up for; the last one
     // gives the lock back.
-    for (const FAILURE_PLAN& plan :
-         {FAILURE_PLAN{.PassedOver = {4, 6, 28}}, FAILURE_PLAN{MACHINE_ALLOCATION}}) {
+    const FAILURE_PLAN commands = {.PassedOver = {4, 6, 28}};
+    const std::pair<FAILURE_PLAN, BRENQ_MODEL_FAILURE> cases[] = {
+        {commands, BRENQ_MODEL_FAILURE::ERROR},
+        {commands, BRENQ_MODEL_FAILURE::SILENCE},  // the lock lapses while an event is waited for
+        {{MACHINE_ALLOCATION}, BRENQ_MODEL_FAILURE::ERROR},
+    };
+    for (const auto& [plan, failure] : cases) {
         FailEachStep(plan, [&](FAILING_STEP& step) {
             QELT_OPEN_BENCH bench("flash=1");
+            bench.Switches().Failure = failure;
             const std::vector<uint16_t> current = Words(bench, 2100);
             std::vector<uint16_t> image = current;
             image[10] = image[2099] = 0x5A5A;
@@ -256,11 +262,15 @@ TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
                 VekWriteEepromImage(bench.Handle, image.data(), 2100, 1, current.data());
             step.ExpectReported(status == VEK_SUCCESS);
             EXPECT_FALSE(bench.OwnsFlash());
+            // The next checksum update of any port saves what is there now.
+            std::vector<uint16_t> words = Words(bench, 2100);
+            words[0x3F] = current[0x3F];
+            EXPECT_TRUE(words == image || words == current);
             bench.Close();
             MachineRestart();
             image[0x3F] = QeltModelChecksum(bench.Device);
             EXPECT_EQ(QeltModelWord(bench.Device, 0x3F), image[0x3F]);
-            const std::vector<uint16_t> words = Words(bench, 2100);
+            words = Words(bench, 2100);
             EXPECT_TRUE(words == image || (status != VEK_SUCCESS && words == current));
         });
     }

@@ -449,7 +449,9 @@ VEK_STATUS _VekK20xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         VekDebugPrint(kTrace, "Enabling the receive unit\n");
         status = StartReceiveUnit(handle);
         VekDelayMilliseconds(kUnitSwitchMs);
-        const uint32_t state = ReceiveUnitState(handle);
+        uint32_t state = ReceiveUnitState(handle);
+        // Nothing would stop a unit that only seems not to run before its ring is freed.
+        if (state != K20X_RECEIVE_UNIT_READY) state = ReceiveUnitState(handle);
         if (state != K20X_RECEIVE_UNIT_READY) {
             return VekTraceFailure(VEK_ADAPTER_START_REQUIRED, kTrace,
                                    "RU did not start RuStatus = %02X\n",

@@ -177,17 +177,19 @@ TEST(K20xReceive, AUnitThatRestartedItselfIsStoppedBeforeItsRingGoes) {
     EXPECT_EQ(_VekK20xRead8(bench.Handle, 0) & 0x3C, 0);
 }
 
-TEST(K20xReceive, IsNotFreedUnderAUnitWhoseSwitchingOffGotLost) {
-    FailEachStep({MACHINE_REQUEST}, [](FAILING_STEP& step) {
-        K20X_BENCH bench(std::string("\n") + kDriverMode);  // it notices an access to freed memory
-        VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, kK20xPeer, kK20xFlags);
-        ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
-        step.Arm();
-        (void)VekStopAdapter(bench.Handle);
-        step.Disarm();
-        ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
-        ASSERT_EQ(SendTestFrame(peer, TestFrame(60)), VEK_SUCCESS);
-    });
+TEST(K20xReceive, IsNotFreedUnderAUnitAfterALostAccess) {
+    for (const bool is_on : {false, true}) {
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            K20X_BENCH bench(std::string("\n") + kDriverMode);  // it notices one to freed memory
+            VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, kK20xPeer, kK20xFlags);
+            ASSERT_EQ(VekSetReceiveUnit(bench.Handle, is_on), VEK_SUCCESS);
+            step.Arm();
+            (void)(is_on ? VekStopAdapter(bench.Handle) : VekSetReceiveUnit(bench.Handle, 1));
+            step.Disarm();
+            ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
+            ASSERT_EQ(SendTestFrame(peer, TestFrame(60)), VEK_SUCCESS);
+        });
+    }
 }
 
 TEST(K20xReceive, DeliversAFrameWithABadCountAsFarAsTheBufferGoes) {

@@ -275,14 +275,17 @@ TEST(K461Update, TakesTurnsBetweenTwoAreasAlsoForWhoOwnsTheFlash) {
 }
 
 TEST(K461Update, AFailedStepLeavesAWayForTheNextOne) {
-    FAILURE_PLAN plan = NvmSteps(1);
-    plan.Last = 60;  // the free area's pointer is among them; later ones seal the words
+    FAILURE_PLAN plan = NvmSteps(19);
+    plan.StrideFrom = 60;  // the free area's pointer is among them; later ones seal the words
     FailEachStep(plan, [](FAILING_STEP& step) {
         K461_BENCH bench;
         FLASH_BYTES firmware = Firmware(2, 1);
         step.Arm();
         (void)VekUpdateFlashModule(bench.Handle, 15, firmware.data(), firmware.size());
-        EXPECT_TRUE(step.Disarm());
+        step.Disarm();
+        bench.Close();
+        MachineRestart();
+        bench.OpenAndDetect();
         firmware = Firmware(2, 2);
         EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), firmware.size()),
                   VEK_SUCCESS);

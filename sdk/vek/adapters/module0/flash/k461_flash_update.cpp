@@ -116,21 +116,26 @@ VEK_STATUS Authenticate(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
-VEK_STATUS SetAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
-    const uint32_t sectors = (size + K461_SECTOR_BYTES - 1) / K461_SECTOR_BYTES;
-    return Traced(VekWriteEeprom16(handle, K461_FREE_AREA_SIZE_WORD, sectors),
-                  "Writing new FPA size failed.\n");
+// For what follows a new firmware. While the free area's pointer still names that one, every later
+// update is refused, and with a wrong size the next one could write into its end.
+template <typename Step>
+VEK_STATUS TryTwice(Step step) {
+    const VEK_STATUS status = step();
+    return status == VEK_SUCCESS ? status : step();
 }
 
-// Tries it twice: a pointer that still names the new firmware would have every later update
-// refused.
+VEK_STATUS SetAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t size) {
+    const uint32_t sectors = (size + K461_SECTOR_BYTES - 1) / K461_SECTOR_BYTES;
+    const VEK_STATUS status =
+        TryTwice([&] { return VekWriteEeprom16(handle, K461_FREE_AREA_SIZE_WORD, sectors); });
+    return Traced(status, "Writing new FPA size failed.\n");
+}
+
 VEK_STATUS MoveFreeArea(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
     VekDebugPrint(VEK_TRACE_FLASH, "New FPA pointer: %x\n", offset);
     const uint16_t pointer = K461OffsetToPointer(offset);
-    VEK_STATUS status = VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, pointer);
-    if (status != VEK_SUCCESS) {
-        status = VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, pointer);
-    }
+    const VEK_STATUS status =
+        TryTwice([&] { return VekWriteEeprom16(handle, K461_FREE_AREA_POINTER_WORD, pointer); });
     return Traced(status, "Writing FPA pointer failed.\n");
 }
 
@@ -175,8 +180,11 @@ VEK_STATUS UpgradeFirmware(VEK_ADAPTER_HANDLE handle, uint32_t free_area, const 
     const VEK_STATUS described = DescribeAreas(handle, *change, old_firmware, firmware.Size);
 
     Trace("Reverting MAC Address\n");
-    status = VekWriteMacAddressToEeprom(handle, K30X_ADDRESS_OWN, address);
-    if (status == VEK_SUCCESS) status = VekUpdateAllEepromChecksums(handle);  // commits all that
+    status = TryTwice([&] {
+        const VEK_STATUS written = VekWriteMacAddressToEeprom(handle, K30X_ADDRESS_OWN, address);
+        if (written != VEK_SUCCESS) return written;
+        return VekUpdateAllEepromChecksums(handle);  // commits all that
+    });
     return VekFirstFailure(described, status);
 }
 

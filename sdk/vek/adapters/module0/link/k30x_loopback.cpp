@@ -37,7 +37,31 @@ void RestoreMphy(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType == K30X_K476) (void)_VekK30xSetMphyGbeMode(handle);
 }
 
+// On these a PHY drives the serial link too.
+bool HasPhyOnEveryPort(VEK_ADAPTER_HANDLE handle) {
+    return handle->MacType >= K30X_K304 && handle->MacType <= K30X_K305;
+}
+
+void SwitchJumboWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    if (!K30xIsOneOf(handle->MacType, K30X_ZWB2, K30X_ZWBD, K30X_ZWBR)) return;
+    (void)_VekK30xSetJumboFrameWorkaround(handle, enable);
+}
+
 // ---- No loopback
+
+// Here a chipset's MAC loops back.
+bool LeaveInterconnectLoopback(VEK_ADAPTER_HANDLE handle) {
+    dovra_hw* hw = _VekK30xHw(handle);
+    uint16_t value = 0;
+    if (dovra_read_vlsk_reg(hw, K30X_INTERCONNECT_DIAGNOSTICS, &value) != DOVRA_SUCCESS) {
+        return false;
+    }
+    if ((value & K30X_INTERCONNECT_NEAR_LOOPBACK) == 0) return true;
+    value &= ~K30X_INTERCONNECT_NEAR_LOOPBACK;
+    const dovra_status status = dovra_write_vlsk_reg(hw, K30X_INTERCONNECT_DIAGNOSTICS, value);
+    SwitchJumboWorkaround(handle, 1);
+    return status == DOVRA_SUCCESS;
+}
 
 void LeaveSerdesLoopback(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType == K30X_K361 || handle->MacType >= K30X_K365) {
@@ -68,9 +92,9 @@ bool LeaveLoopback(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_LINK, "Ensuring loopback mode is not set.\n");
     Remember(handle, VEK_LOOPBACK_NONE);
     _VekK30xClearBits(handle, DOVRA_RCTL, K30X_RCTL_LOOPBACK);
-    bool left = true;
-    if (IsCopper(handle)) {
-        left = LeavePhyLoopback(handle);
+    bool left = !K30xIsChipset(handle->MacType) || LeaveInterconnectLoopback(handle);
+    if (IsCopper(handle) || (HasPhyOnEveryPort(handle) && _VekK30xIsPhyLoopback(handle, true))) {
+        left = LeavePhyLoopback(handle) && left;
     } else {
         LeaveSerdesLoopback(handle);
     }
@@ -202,8 +226,7 @@ bool EnterPhyLoopback(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
 }
 
 bool EnterTransceiverLoopback(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
-    // On these a PHY drives the serial link too.
-    if (handle->MacType >= K30X_K304 && handle->MacType <= K30X_K305) {
+    if (HasPhyOnEveryPort(handle)) {
         settings->LoopbackMode = VEK_LOOPBACK_PHY;
         return _VekK30xSetLoopbackMode(handle, settings);
     }
@@ -259,9 +282,7 @@ void _VekK30xEndLoopback(VEK_ADAPTER_HANDLE handle) {
 bool _VekK30xSetMacLoopback(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     VekDebugPrint(VEK_TRACE_LINK, "_VekK30xSetMacLoopback\n");
-    if (K30xIsOneOf(index, K30X_ZWB2, K30X_ZWBD, K30X_ZWBR)) {
-        (void)_VekK30xSetJumboFrameWorkaround(handle, 0);
-    }
+    SwitchJumboWorkaround(handle, 0);
     if (K30xIsChipset(index)) LoopInterconnect(handle);
     ForceLinkOfMac(handle);
     if (!K30xIsChipset(index)) _VekK30xSetBits(handle, DOVRA_RCTL, K30X_RCTL_LOOPBACK_MAC);

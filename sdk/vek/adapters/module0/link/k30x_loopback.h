@@ -1,7 +1,7 @@
 // The loopbacks of a 1 GbE port. The caller has validated the handle.
-// False means that the port lacks the mode or the speed, or that its copper PHY shows another state
-// of its loopback afterwards; other failed accesses are passed over. A mode that has been set up is
-// remembered in the private area.
+// False means that the port lacks the mode or the speed, that its copper PHY shows another state of
+// its loopback afterwards, or that a chipset's interconnect did not let go of its own; other failed
+// accesses are passed over. A mode that has been set up is remembered in the private area.
 #pragma once
 #include <cstdint>
 

@@ -31,19 +31,29 @@ TEST_FRAME SendAndReceive(VEK_ADAPTER_HANDLE handle, const TEST_FRAME& frame) {
     return received;
 }
 
-void ExpectFramesLoopUntilAReset(K30X_BENCH& bench, uint32_t mode) {
+void ExpectFramesLoop(K30X_BENCH& bench, uint32_t mode) {
     ASSERT_EQ(K30xStartInLoopback(bench.Handle, mode), VEK_SUCCESS);
     EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, mode);
-    const TEST_FRAME frame = TestFrame(200);
-    EXPECT_EQ(SendAndReceive(bench.Handle, frame), frame);
+    EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(200)), TestFrame(200));
+}
 
+void ExpectFramesLoopUntilALinkReset(K30X_BENCH& bench, uint32_t mode) {
+    ExpectFramesLoop(bench, mode);
+    VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_NONE, VEK_SPEED_1G);
+    (void)VekResetLink(bench.Handle, &settings, nullptr);
+    EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
+    EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(200)), TEST_FRAME{});
+}
+
+void ExpectFramesLoopUntilAReset(K30X_BENCH& bench, uint32_t mode) {
+    ExpectFramesLoop(bench, mode);
     if (mode == VEK_LOOPBACK_PHY && VekResetPhy(bench.Handle) == VEK_SUCCESS) {
         EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
     }
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
     StartTraffic(bench.Handle);
-    EXPECT_EQ(SendAndReceive(bench.Handle, frame), TEST_FRAME{});
+    EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(200)), TEST_FRAME{});
 }
 
 TEST(K30xLoopback, EveryMacIndexLoopsAFrameInItsMacAndItsPhy) {
@@ -52,9 +62,12 @@ TEST(K30xLoopback, EveryMacIndexLoopsAFrameInItsMacAndItsPhy) {
             if (mode == VEK_LOOPBACK_PHY && sample.Index == K30X_K302) continue;
             SCOPED_TRACE(testing::Message() << sample.Index << " mode " << mode);
             K30X_OPEN_BENCH bench(sample.DeviceId);
+            ExpectFramesLoopUntilALinkReset(bench, mode);
             ExpectFramesLoopUntilAReset(bench, mode);
         }
     }
+    K30X_OPEN_BENCH fiber_behind_a_phy(VEK_DEVICE_K305_F1);
+    ExpectFramesLoopUntilALinkReset(fiber_behind_a_phy, VEK_LOOPBACK_PHY);
 }
 
 TEST(K30xLoopback, OfAPhyBehindSgmiiEndsWithAResetAndWithTheRelease) {

@@ -216,14 +216,20 @@ uint32_t LimitToFreeBlocks(VEK_ADAPTER_HANDLE handle, uint32_t count) {
 VEK_STATUS LoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t length,
                        uint32_t packet_length, uint32_t* count) {
     if (packet_length > handle->MaxFrameSize) return VEK_INVALID_PARAMETER;
-    *count = LimitToFreeBlocks(handle, *count);
-    CB_RECORD* record = K20xOf(handle)->CbToSend;
+    const uint32_t available = LimitToFreeBlocks(handle, UINT32_MAX);
+    *count = std::min(*count, available);
+    CB_RECORD* const first = K20xOf(handle)->CbToSend;
+    CB_RECORD* record = first;
     uint32_t offset = 0;
     for (uint32_t i = 0; i < *count; ++i, record = record->Next) {
         memcpy(record->Staged, static_cast<const uint8_t*>(data) + offset, packet_length);
         record->StagedLength = packet_length;
         offset += packet_length;
         if (offset >= length) offset = 0;
+    }
+    // A whole load leaves out the blocks in use, whose older packets would go out among its own.
+    if (*count == available) {
+        for (; record != first; record = record->Next) record->StagedLength = 0;
     }
     return VEK_SUCCESS;
 }

@@ -45,12 +45,17 @@ TEST(K20xTransmit, CutsLongFramesSendsBatchesAndRefusesABadOne) {
     }
     EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
 
-    for (uint32_t again = 0; again < 3; ++again) {  // also from where nothing was loaded
+    for (const uint32_t length : {100u, 60u}) {
         count = 1000;
-        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-        EXPECT_EQ(count, 62u);
-        for (uint32_t i = 0; i < count; ++i) {
-            ASSERT_EQ(ReceiveTestFrame(bench.Handle).size(), 100u) << i;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), length, length, &count),
+                  VEK_SUCCESS);
+        for (uint32_t again = 0; again < 3; ++again) {  // also from where it loaded nothing
+            count = 1000;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, 62u);
+            for (uint32_t i = 0; i < count; ++i) {
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle).size(), length) << i;
+            }
         }
     }
 }

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "module6/hardware/jorsk_osdep.h"
 #include "module6/jorsk_adapter.h"
 #include "module6/jorsk_offloads.h"
+#include "registers/confirmed_read.h"
 #include "storage/image_helpers.h"
 #include "traffic/descriptors.h"
 #include "traffic/transmit_buffers.h"
@@ -144,12 +146,8 @@ uint32_t IndexAhead(const VEK_JORSK_TX_QUEUE& ring, uint32_t ahead) {
     return index < ring.DescriptorCount ? index : index - ring.DescriptorCount;
 }
 
-// The `kept` descriptors from next to use on count as free, but keep their buffers: those that are
-// loaded look like sent ones.
-
-uint32_t ReclaimByDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept) {
+uint32_t CleanByDescriptors(const VEK_JORSK_TX_QUEUE& ring) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
-    const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
     VEK_JORSK_TX_DESCRIPTOR busy = {};
     const uint32_t clean = CountCleanDescriptors(ring, &busy);
     if (clean < ring.DescriptorCount) {
@@ -159,15 +157,10 @@ uint32_t ReclaimByDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_
                       IndexAhead(ring, clean), clean, High(busy.Address), Low(busy.Address),
                       busy.Flags, busy.Length);
     }
-    for (uint32_t ahead = kept; ahead < clean; ++ahead) {
-        JorskReleaseSlot(handle, queue, IndexAhead(ring, ahead));
-    }
-    return clean != 0 ? clean - 1 : 0;
+    return clean;
 }
 
-VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept, uint32_t head,
-                         uint32_t* free) {
-    const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+VEK_STATUS CleanByHead(const VEK_JORSK_TX_QUEUE& ring, uint32_t head, uint32_t* clean) {
     const uint32_t count = ring.DescriptorCount;
     if (head >= count) {
         return VekTraceFailure(
@@ -175,32 +168,46 @@ VEK_STATUS ReclaimByHead(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kep
             "Invalid value read from head writeback: Head = 0x%X, Descriptor count = 0x%X\n", head,
             count);
     }
-    const uint32_t tail = jorsk_read(_VekJorskHw(handle), JORSK_TX_TAIL(queue));
-    *free = tail < count ? TailToHead(head, tail, count) - 1 : 0;
+    const uint32_t tail = ring.NextToUse;
+    *clean = TailToHead(head, tail, count);
     VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                   "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
-                  tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, *free);
-    for (uint32_t n = 0, i = Before(ring, head); n < *free; ++n, i = Before(ring, i)) {
-        const bool is_kept = (i + count - ring.NextToUse) % count < kept;
-        if (is_kept || ring.BufferSlots[i] == VEK_NO_TRANSMIT_BUFFER) break;
-        JorskReleaseSlot(handle, queue, i);
-    }
+                  tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, *clean - 1);
     return VEK_SUCCESS;
 }
 
+// What a burst can send, from next to use on. A ring that was loaded whole stays so: what is sent
+// in it takes the place of a loaded packet.
+uint32_t LoadedPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    return JorskOf(handle)->TxRingRepeats[queue] ? ring.DescriptorCount : ring.LoadedCount;
+}
+
+// The `kept` descriptors from next to use on count as free, but keep their buffers.
 VEK_STATUS Reclaim(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept, uint32_t* free) {
-    if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_AND_TAIL) {
+    const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    // In push mode head and tail know nothing of what is in flight.
+    const uint32_t method =
+        handle->TransmitMode == JORSK_PULL_MODE ? handle->TransmitResourceMethod : 0;
+    VEK_STATUS status = VEK_SUCCESS;
+    uint32_t clean = 0;
+    if (method == JORSK_METHOD_HEAD_AND_TAIL) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head/Tail position for TX resource count\n");
-        const uint32_t head = jorsk_read(_VekJorskHw(handle), JORSK_TX_HEAD(queue));
-        return ReclaimByHead(handle, queue, kept, head, free);
-    }
-    if (handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK) {
+        uint32_t head = UINT32_MAX;
+        (void)_VekReadConfirmedMacRegister32(handle, JORSK_TX_HEAD(queue), &head);
+        status = CleanByHead(ring, head, &clean);
+    } else if (method == JORSK_METHOD_HEAD_WRITEBACK) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
-        return ReclaimByHead(handle, queue, kept, WrittenBackHead(TxQueue(handle, queue)), free);
+        status = CleanByHead(ring, WrittenBackHead(ring), &clean);
+    } else {
+        clean = CleanByDescriptors(ring);
     }
-    *free = ReclaimByDescriptors(handle, queue, kept);
-    return VEK_SUCCESS;
+    for (uint32_t ahead = kept; ahead < clean; ++ahead) {
+        JorskReleaseSlot(handle, queue, IndexAhead(ring, ahead));
+    }
+    *free = clean != 0 ? clean - 1 : 0;
+    return status;
 }
 
 // A queue gives its buffers back only when it is counted, which may not happen again. A ring that
@@ -282,10 +289,9 @@ uint32_t RoomToLoad(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     if (VekGetTransmitResourceCountOnQueue(handle, queue, &free) != VEK_SUCCESS || !IsSetUp(ring)) {
         return 0;
     }
-    // In push mode head and tail know nothing of what is in flight.
+    // Head and tail alone know nothing of what was pushed, and one of them may have been misread.
     VEK_JORSK_TX_DESCRIPTOR busy = {};
-    const bool pulled = handle->TransmitMode == JORSK_PULL_MODE;
-    return std::min(free, pulled ? ring.DescriptorCount : CountCleanDescriptors(ring, &busy));
+    return std::min(free, CountCleanDescriptors(ring, &busy));
 }
 
 struct BURST {
@@ -293,13 +299,16 @@ struct BURST {
     uint32_t PacketLength;
     uint32_t Packets;
     uint32_t Descriptors;  // no fewer than packets
+    bool ForWholeRing;
 };
 
 // `buffers` has room for an entry for each packet.
 VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, const BURST& burst, uint32_t* buffers) {
     VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
-    const uint32_t replaced = std::max(burst.Descriptors, ring.LoadedCount);
-    ring.LoadedCount = 0;
+    uint8_t& repeats = JorskOf(handle)->TxRingRepeats[queue];
+    uint32_t replaced = burst.Descriptors;
+    // The rest of a ring that was loaded whole stays: each descriptor can get a packet of its own.
+    if (!repeats) replaced = std::max(replaced, std::exchange(ring.LoadedCount, 0));
     for (uint32_t n = 0; n < replaced; ++n) {
         JorskReleaseSlot(handle, queue, IndexAhead(ring, n));
     }
@@ -336,8 +345,9 @@ VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, const BURST& burst, u
         descriptor.Address = handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
         Put(ring, index, descriptor);
     }
-    ring.LoadedCount = burst.Descriptors;
-    JorskOf(handle)->TxRingRepeats[queue] = burst.Descriptors == ring.DescriptorCount;
+    // No burst reaches the last descriptor of a whole ring.
+    ring.LoadedCount = std::max(ring.LoadedCount, burst.Descriptors - burst.ForWholeRing);
+    repeats |= burst.ForWholeRing;
     return VEK_SUCCESS;
 }
 
@@ -529,11 +539,12 @@ VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     if (packets == 0) return VEK_INVALID_PARAMETER;
     const uint32_t room = RoomToLoad(handle, queue);
     if (room == 0) return VEK_RESOURCE_UNAVAILABLE;
+    const bool for_whole_ring = *count >= TxQueue(handle, queue).DescriptorCount;
     *count = std::min(*count, room);
     if (*count == 0) return VEK_SUCCESS;
 
     const BURST burst = {static_cast<const uint8_t*>(data), packet_length,
-                         std::min(packets, *count), *count};
+                         std::min(packets, *count), *count, for_whole_ring};
     return WithScratch<uint32_t>(burst.Packets, [&](uint32_t* buffers) {
         return WithRings(handle, [&] { return Load(handle, queue, burst, buffers); });
     });
@@ -557,7 +568,7 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_TRANSMIT, "TX Packet Count = %d\n", std::min(*count, free));
     }
 
-    const uint32_t wanted = std::min(*count, free);
+    const uint32_t wanted = std::min({*count, free, LoadedPackets(handle, queue)});
     *count = 0;
     if (status != VEK_SUCCESS) return status;
     // Until the tail is written, head and tail make the burst look sent.
@@ -586,10 +597,7 @@ VEK_STATUS _VekJorskGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
     if (status != VEK_SUCCESS) return status;
 
     status = WithRings(handle, [&] {
-        const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
-        const bool repeats = JorskOf(handle)->TxRingRepeats[queue];
-        const uint32_t kept = repeats ? ring.DescriptorCount : ring.LoadedCount;
-        const VEK_STATUS counted = Reclaim(handle, queue, kept, count);
+        const VEK_STATUS counted = Reclaim(handle, queue, LoadedPackets(handle, queue), count);
         // With so few a packet may be refused.
         if (_VekCountFreeTransmitBuffers(handle) <= kFreeForLastDescriptor) {
             ReclaimFromAll(handle);

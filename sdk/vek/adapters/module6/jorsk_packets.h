@@ -32,10 +32,11 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
 
 // ---- Bursts. *count becomes the number of descriptors loaded, or sent.
 
-// Fills descriptors with the packets in turn, in place of any that were loaded before.
+// Fills descriptors with the packets in turn, in place of any that were loaded before. In a ring that
+// was loaded whole, the others stay.
 VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Without data it sends what the ring holds; one that was loaded whole can be sent again and again.
+// Without data it sends what is loaded; a ring that was loaded whole can be sent again and again.
 // One descriptor always stays the host's.
 VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);

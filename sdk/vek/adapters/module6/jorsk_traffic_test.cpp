@@ -223,6 +223,21 @@ TEST(JorskTraffic, ABurstTakesOnlyWhatIsFreeAndKeepsItsBuffers) {
                 ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, n % packets)) << n;
             }
         };
+        // Counting must not give away the buffers of what is loaded.
+        uint32_t count = 20;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, data.data(), data.size(), 64, &count),
+                  VEK_SUCCESS);
+        bench.Pause(true);
+        count = UINT32_MAX;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 20u);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 12u);
+        bench.Pause(false);
+        expect(20, 40);
+        EXPECT_EQ(bench.Drain(), 0u);
+        EXPECT_EQ(bench.Count(VekGetTransmitDescriptorCountOnQueue), 31u);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 32u);
+
         for (const uint32_t packets : {40, 3, 40}) {
             EXPECT_EQ(burst(packets, UINT32_MAX), 31u);
             expect(31, packets);
@@ -234,19 +249,6 @@ TEST(JorskTraffic, ABurstTakesOnlyWhatIsFreeAndKeepsItsBuffers) {
         bench.Pause(false);
         expect(5, 40);
         expect(26, 2);
-
-        // Counting must not give away the buffers of what is loaded.
-        uint32_t count = 20;
-        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, data.data(), data.size(), 64, &count),
-                  VEK_SUCCESS);
-        bench.Pause(true);
-        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 12u);
-        bench.Pause(false);
-        expect(20, 40);
-        EXPECT_EQ(bench.Drain(), 0u);
-        EXPECT_EQ(bench.Count(VekGetTransmitDescriptorCountOnQueue), 31u);
-        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 32u);
     }
 }
 
@@ -282,6 +284,17 @@ TEST(JorskTraffic, EveryQueueSendsAfterBurstsOnTheOthers) {
                       VEK_SUCCESS);
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));
         }
+
+        for (uint32_t queue = 0; queue < 128; ++queue) {  // as many as there are buffers
+            uint32_t count = UINT32_MAX;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, queue, TestFrame(64).data(), 64, 64, &count),
+                      VEK_SUCCESS);
+            while (count-- > 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));
+        }
+        for (uint32_t queue = 0; queue < 128; ++queue) {
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, queue), queue), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, queue));
+        }
     }
 }
 
@@ -290,31 +303,49 @@ TEST(JorskTraffic, ARingThatIsSentAgainAndAgainKeepsItsPacketsWhileOthersSend) {
         LOOP_BENCH bench;
         ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
         uint32_t count = UINT32_MAX;
-        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(100).data(), 100, 100, &count),
-                  VEK_SUCCESS);
-        for (uint32_t n = 0; n < 300; ++n) {
+        for (uint32_t left = 33; left > 0; count = --left) {  // each descriptor gets its own
+            ASSERT_EQ(
+                VekLoadPackets(bench.Handle, 0, TestFrame(100, left).data(), 100, 100, &count),
+                VEK_SUCCESS);
+        }
+        for (uint32_t n = 0, sent = 0; n < 300; ++n) {
+            count = UINT32_MAX;
             ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-            while (count-- > 0) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100));
+            ASSERT_EQ(count, 31u);
+            for (; count > 0; --count, ++sent) {
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100, sent % 32 + 1));
+            }
             ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(80, n), 1), VEK_SUCCESS);
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n));
         }
     }
 }
 
-TEST(JorskTraffic, ALostRequestStopsNoQueue) {
-    for (const uint32_t mode : {JORSK_PULL_MODE, JORSK_PUSH_MODE}) {
-        SCOPED_TRACE(mode);
-        LOOP_BENCH bench(mode, 8, kDriverMode);
+TEST(JorskTraffic, ALostRequestStopsNoQueueAndSpoilsNoFrameInFlight) {
+    struct {
+        uint32_t Mode, Method;
+    } const cases[] = {{JORSK_PULL_MODE, 0}, {JORSK_PULL_MODE, 2}, {JORSK_PUSH_MODE, 2}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        LOOP_BENCH bench(c.Mode, 8, kDriverMode);
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, c.Method, 1), VEK_SUCCESS);
         const auto burst = [&](const TEST_FRAME& frame) {
             uint32_t count = 7;
             return VekTransmitPackets(bench.Handle, 0, frame.data(), 64, 64, &count);
         };
         for (const bool single : {false, true}) {
             FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+                bench.Pause(true);
+                for (const uint32_t size : {60, 61})
+                    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(size)), VEK_SUCCESS);
                 step.Arm();
                 const VEK_STATUS status =
                     single ? SendTestFrame(bench.Handle, TestFrame(64)) : burst(TestFrame(64));
                 EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+                while (SendTestFrame(bench.Handle, TestFrame(62), 1) == VEK_SUCCESS) continue;
+                bench.Pause(false);
+                for (const uint32_t size : {60, 61})
+                    ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
                 bench.Drain();
                 for (uint32_t round = 0; round < 2; ++round) {
                     ASSERT_EQ(burst(TestFrame(64, 5)), VEK_SUCCESS);

@@ -132,15 +132,14 @@ TEST(QeltModuleUpdate, AsksForMoreTimeBeforeTheLockLapses) {
     const struct {
         uint32_t granted_ms;
         size_t requests;
-        uint32_t status;
-    } cases[] = {{200'000, 1, 0}, {130'000, 2, 0}, {70'000, 4, 0}, {20'000, 2, 0xC86A2F07}};
+    } cases[] = {{200'000, 1}, {130'000, 2}, {70'000, 4}, {20'000, 4}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.granted_ms);
         QELT_OPEN_BENCH bench;
         bench.Switches().EventLatency = 30'000'000;
         bench.Switches().LockMilliseconds = c.granted_ms;
         BYTE_LIST data = QeltTestBytes(2 * 4096);
-        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 2 * 4096), c.status);
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 2 * 4096), VEK_SUCCESS);
         EXPECT_EQ(std::ranges::count(BrenqModelOpcodes(bench.Device), 0x0008), c.requests);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
     }

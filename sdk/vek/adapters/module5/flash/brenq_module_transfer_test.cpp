@@ -151,12 +151,11 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
         uint64_t piece_us;
         uint32_t timer;
         size_t requests;
-        VEK_STATUS status = VEK_SUCCESS;
     } const cases[] = {
         {"time enough", 180'000, 1'000, 0, 1},
         {"slow", 180'000, 30'000'000, 0, 3},
         {"slow, and the timer wraps", 180'000, 30'000'000, 0xFFF0'0000, 3},
-        {"lapsed during a piece", 20'000, 30'000'000, 0, 2, VEK_FLASH_WRITE_FAILED},
+        {"lapses during each piece", 20'000, 30'000'000, 0, 11},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -165,8 +164,8 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
         bench.Switches.EventLatency = c.piece_us;
         bench.Switches.TimerOffset = c.timer - static_cast<uint32_t>(MachineTime());
         const FLASH_BYTES data = FlashPattern(10 * 4096);
-        EXPECT_EQ(_VekBrenqWriteFlashModule(bench.Handle, 7, data.data(), 10 * 4096), c.status);
-        EXPECT_EQ(ModuleOf(bench.Flash, 0x05, 10 * 4096) == data, c.status == VEK_SUCCESS);
+        EXPECT_EQ(_VekBrenqWriteFlashModule(bench.Handle, 7, data.data(), 10 * 4096), VEK_SUCCESS);
+        EXPECT_TRUE(ModuleOf(bench.Flash, 0x05, 10 * 4096) == data);
         EXPECT_EQ(std::ranges::count_if(bench.Commands(0x0008),
                                         [](const auto& r) { return r.Request.Get(18, 2) == 2; }),
                   c.requests);

@@ -44,9 +44,10 @@ uint32_t read_timer(brenq_hw* hw) {
     return now;
 }
 
-// 0 for a grant that names no time.
+// 0 for a grant that names no time, or more than the timer can tell from a lapsed one.
 uint64_t deadline_of(const lock_attempt& attempt) {
-    return attempt.milliseconds != 0 ? attempt.milliseconds * 1000 + attempt.timer : 0;
+    const uint64_t granted = attempt.milliseconds * 1000;
+    return granted != 0 && granted <= INT32_MAX ? granted + attempt.timer : 0;
 }
 
 void request_lock(brenq_hw* hw, brenq_access access, lock_attempt* attempt) {
@@ -278,7 +279,7 @@ brenq_status brenq_keep_nvm(brenq_hw* hw) {
     // The timer has 32 bits and wraps.
     const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
     if (left >= kLongestStepUs) return BRENQ_SUCCESS;
-    if (left <= 0) return BRENQ_FAILED;
+    // Also when it has lapsed: a step may always take longer than this adapter grants.
     brenq_release_nvm(hw);
     lock_attempt attempt{.status = BRENQ_FAILED, .milliseconds = 0, .timer = now};
     request_lock(hw, BRENQ_ACCESS_WRITE, &attempt);  // no waiting: who was faster is writing

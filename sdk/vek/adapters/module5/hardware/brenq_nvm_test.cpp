@@ -101,8 +101,10 @@ TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
         {"time enough", 180, 90, true, 0, 2},
         {"little left", 180, 101, false, 0, 2},
         {"little left, and another agent waits", 180, 101, true, -53, 0},
-        {"lapsed", 180, 181, false, -1, 0},
+        {"lapsed", 180, 181, false, 0, 2},
+        {"lapsed, and another agent was faster", 180, 181, true, -53, 0},
         {"granted without a time", 0, 90, true, 0, 0},
+        {"granted for longer than the timer takes to wrap", 4'294'967, 90, true, 0, 2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -117,8 +119,6 @@ TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
         };
         EXPECT_EQ(brenq_keep_nvm(bench.Hw), c.status);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), c.access);
-        MachineDelay(2'000'000);  // the other agent has gone, but may have written
-        EXPECT_EQ(brenq_keep_nvm(bench.Hw) == 0, c.status == 0);
     }
 }
 

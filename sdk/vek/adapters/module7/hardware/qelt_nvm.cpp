@@ -41,9 +41,10 @@ uint32_t read_timer(qelt_hw* hw) {
     return now;
 }
 
-// A grant that names no time does not lapse.
+// A grant does not lapse that names no time, or more than the timer can tell from a lapsed one.
 uint64_t deadline_of(uint64_t milliseconds, uint32_t now) {
-    return milliseconds != 0 ? milliseconds * 1000 + now : QELT_NO_DEADLINE;
+    const uint64_t granted = milliseconds * 1000;
+    return granted != 0 && granted <= INT32_MAX ? granted + now : QELT_NO_DEADLINE;
 }
 
 enum class RANGE { GOOD, BEYOND_THE_END, TOO_LONG, IN_TWO_SECTORS };
@@ -215,7 +216,7 @@ qelt_status qelt_keep_nvm(qelt_hw* hw) {
     // The timer has 32 bits and wraps.
     const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
     if (left >= kShortestGrantUs) return QELT_SUCCESS;
-    if (left <= 0) return QELT_WRONG_STATE;
+    // Also when it has lapsed: a step may always take longer than this adapter grants.
     qelt_release_nvm(hw);
     uint64_t time_left = 0;
     status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);

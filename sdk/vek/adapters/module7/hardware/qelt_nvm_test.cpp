@@ -51,13 +51,16 @@ TEST(QeltNvm, WaitsEighteenSecondsForAnotherOwner) {
     }
 }
 
-TEST(QeltNvm, ALockLapsesOnlyWhenItsGrantNamesATime) {
-    for (const uint32_t granted_ms : {0, 1'000}) {
+TEST(QeltNvm, IsAskedForMoreTimeOnlyWhereItsGrantNamesAShortOne) {
+    for (const uint32_t granted_ms : {0u, 1'000u, UINT32_MAX}) {
+        SCOPED_TRACE(granted_ms);
         QELT_OPEN_BENCH bench;
         bench.Switches().LockMilliseconds = granted_ms;
         ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 2), QELT_SUCCESS);
         MachineDelay(2'000'000);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()) == QELT_SUCCESS, granted_ms == 0);
+        BrenqModelForgetCommands(bench.Device);
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_SUCCESS);
+        EXPECT_EQ(BrenqModelCommands(bench.Device).empty(), granted_ms != 1'000);
     }
 }
 

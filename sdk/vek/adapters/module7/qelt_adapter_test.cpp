@@ -126,6 +126,14 @@ TEST(QeltOpening, LeavesNothingBehindWhicheverStepFails) {
     }
 }
 
+TEST(QeltOpening, TheUpperHalvesOfTheRingsAddressesNeedNotReadBack) {
+    QELT_BENCH bench;
+    for (const uint32_t upper_half : {0x80100, 0x80180}) {
+        ModelForceBits(bench.Device, upper_half, ~0u, 0);
+    }
+    EXPECT_EQ(bench.Open(), VEK_SUCCESS);
+}
+
 // With a wrong mode, flash would be written past the firmware.
 TEST(QeltOpening, NoLostAccessChangesSizeOrModeOrForeignMemory) {
     for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {

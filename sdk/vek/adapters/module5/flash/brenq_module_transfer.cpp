@@ -71,7 +71,7 @@ VEK_STATUS WaitForEvent(VEK_ADAPTER_HANDLE handle, uint16_t opcode) {
             brenq_arq_event event{};
             const brenq_status result =
                 brenq_arq_receive_element(_VekBrenqHw(handle), &event, nullptr);
-            done = result == BRENQ_SUCCESS && event.desc.retval == 0;
+            done = result == BRENQ_SUCCESS && brenq_aq_result(event.desc) == 0;
             return event.desc.opcode == opcode;
         });
     return arrived && done ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;

@@ -22,8 +22,8 @@ constexpr uint32_t kSimulatedPostDelayMs = 10;
 constexpr uint32_t kVersionAttempts = 10;
 constexpr uint32_t kVersionPauseMs = 100;
 constexpr uint32_t kDisableDelayMs = 2;
+constexpr uint32_t kRingTries = 2;
 constexpr uint32_t kOemVersionWord = 0x83;  // in the OEM block; the high half comes first
-constexpr BIT_FIELD kRetvalCode = Bits(7, 0);
 
 constexpr brenq_adminq_registers kVfSendRegisters = {
     .head = 0x6400, .tail = 0x8400, .length = 0x6800, .base_high = 0x7800, .base_low = 0x7C00};
@@ -116,21 +116,28 @@ void write_ring_registers(brenq_hw* hw, const brenq_adminq_registers& registers,
     brenq_write_register(hw, registers.base_high, static_cast<uint32_t>(base >> 32));
 }
 
-void enable_ring(brenq_hw* hw, const brenq_adminq_ring& ring, uint32_t entries) {
-    write_ring_registers(hw, ring.registers, PutBits(entries, BRENQ_AQ_LENGTH_ENABLE, 1),
-                         ring.descriptors.physical);
+bool reads_back(brenq_hw* hw, uint32_t offset, uint64_t value) {
+    uint32_t found = 0;
+    return brenq_read_confirmed(hw, offset, &found) == BRENQ_SUCCESS &&
+           found == static_cast<uint32_t>(value);
 }
 
-// With half an address the firmware would use memory that is not ours, so it gets no ring then.
-brenq_status check_base(brenq_hw* hw, const brenq_adminq_ring& ring) {
-    uint32_t low = 0;
-    uint32_t high = 0;
-    if (brenq_read_confirmed(hw, ring.registers.base_low, &low) == BRENQ_SUCCESS &&
-        brenq_read_confirmed(hw, ring.registers.base_high, &high) == BRENQ_SUCCESS &&
-        (uint64_t{high} << 32 | low) == ring.descriptors.physical) {
-        return BRENQ_SUCCESS;
+// With half an address the firmware would use memory that is not ours, so a ring that lost one is
+// programmed again. After that only the low half decides; the other need not read back.
+brenq_status program_ring(brenq_hw* hw, const brenq_adminq_ring& ring, uint32_t entries,
+                          uint32_t tail) {
+    const brenq_adminq_registers& registers = ring.registers;
+    const uint64_t base = ring.descriptors.physical;
+    bool has_low = false;
+    bool has_high = false;
+    for (uint32_t made = 0; made < kRingTries && !(has_low && has_high); ++made) {
+        write_ring_registers(hw, registers, PutBits(entries, BRENQ_AQ_LENGTH_ENABLE, 1), base);
+        if (tail != 0) brenq_write_register(hw, registers.tail, tail);
+        has_low = reads_back(hw, registers.base_low, base);
+        has_high = reads_back(hw, registers.base_high, base >> 32);
     }
-    brenq_write_register(hw, ring.registers.length, 0);
+    if (has_low) return BRENQ_SUCCESS;
+    brenq_write_register(hw, registers.length, 0);
     return BRENQ_AQ_FAILED;
 }
 
@@ -345,7 +352,7 @@ brenq_status take_result(brenq_hw* hw, uint16_t slot, brenq_aq_desc* desc, const
         return BRENQ_AQ_FAILED;
     }
     if (desc->retval != 0) brenq_trace("AQTX: Command completed with error 0x%X.\n", desc->retval);
-    hw->aq.last_send_retval = GetBits(desc->retval, kRetvalCode);
+    hw->aq.last_send_retval = brenq_aq_result(*desc);
     return hw->aq.last_send_retval == 0 ? BRENQ_SUCCESS : BRENQ_AQ_FAILED;
 }
 
@@ -535,15 +542,12 @@ void brenq_adminq_free_send_buffers(brenq_hw* hw) { free_buffers(hw, &hw->aq.sen
 void brenq_adminq_free_receive_buffers(brenq_hw* hw) { free_buffers(hw, &hw->aq.receive); }
 
 brenq_status brenq_adminq_program_send_queue(brenq_hw* hw) {
-    enable_ring(hw, hw->aq.send, hw->aq.send_entries);
-    return check_base(hw, hw->aq.send);
+    return program_ring(hw, hw->aq.send, hw->aq.send_entries, 0);
 }
 
 brenq_status brenq_adminq_program_receive_queue(brenq_hw* hw) {
-    const brenq_adminq_ring& ring = hw->aq.receive;
-    enable_ring(hw, ring, hw->aq.receive_entries);
-    brenq_write_register(hw, ring.registers.tail, hw->aq.receive_entries - 1);  // all buffers
-    return check_base(hw, ring);
+    const uint32_t entries = hw->aq.receive_entries;
+    return program_ring(hw, hw->aq.receive, entries, entries - 1);  // with all buffers
 }
 
 brenq_status brenq_adminq_start_send_queue(brenq_hw* hw) {

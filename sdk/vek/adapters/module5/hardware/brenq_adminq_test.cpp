@@ -128,7 +128,6 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
     } cases[] = {
         {"no buffers", [](B b) { b.Hw->aq.receive_buffer_size = 0; }, -4, 0},
         {"send base stuck", [](B b) { ModelForceBits(b.Device, 0x80000, 1, 1); }, -53, 0},
-        {"half of it lost", [](B b) { ModelForceBits(b.Device, 0x80100, ~0u, 0); }, -53, 0},
         {"receive base stuck", [](B b) { ModelForceBits(b.Device, 0x80080, 1, 1); }, -53, 0},
         {"version refused", [](B b) { BrenqModelAnswer(b.Device, 0x0001, 9); }, -53, 0},
         {"ten attempts", [](B b) { BrenqModelFreeze(b.Device, true); }, -54, 10 * (250 + 100)},
@@ -147,6 +146,16 @@ TEST(BrenqAdminQueue, FailedStartLeavesNothingBehind) {
         EXPECT_EQ(ModelRegister(bench.Device, 0x80280), 0u);
         EXPECT_EQ(Send(bench.Hw), -32);
     }
+}
+
+TEST(BrenqAdminQueue, TheUpperHalvesOfTheRingsAddressesNeedNotReadBack) {
+    BRENQ_HW_BENCH bench;
+    (void)brenq_adminq_stop(bench.Hw);
+    for (const uint32_t upper_half : {0x80100, 0x80180}) {
+        ModelForceBits(bench.Device, upper_half, ~0u, 0);
+    }
+    ASSERT_EQ(brenq_adminq_start(bench.Hw), 0);
+    EXPECT_EQ(Send(bench.Hw), 0);
 }
 
 TEST(BrenqAdminQueue, StartSurvivesEveryFailedAllocation) {

@@ -33,6 +33,11 @@ constexpr uint16_t BRENQ_AQ_RETVAL_AGAIN = 8;
 constexpr uint16_t BRENQ_AQ_RETVAL_BUSY = 12;
 constexpr uint16_t BRENQ_AQ_RETVAL_LIST_REFUSED = 16;  // the results are valid all the same
 
+// Of a command that was written back, or an event: 0 is success. The upper byte does not count.
+constexpr uint8_t brenq_aq_result(const brenq_aq_desc& desc) {
+    return static_cast<uint8_t>(desc.retval);
+}
+
 // Commands whose purpose is not known go by their number; see brenq_numbered_commands.h.
 constexpr uint16_t BRENQ_AQ_GET_VERSION = 0x0001;
 constexpr uint16_t BRENQ_AQ_ANNOUNCE_SHUTDOWN = 0x0003;

@@ -15,6 +15,7 @@ constexpr uint32_t kLockPatienceMs = 18'000;
 constexpr uint32_t kLockPauseMs = 10;
 constexpr uint32_t kDonePolls = 100'000;
 constexpr uint32_t kDonePauseUs = 5;
+constexpr uint32_t kMostRequests = 3;
 
 constexpr uint32_t kCompletionLimitMs = 80'000;
 constexpr uint32_t kSimulatedCompletionLimitMs = 200'000;
@@ -81,15 +82,14 @@ bool fetch_word(brenq_hw* hw, uint16_t word, uint16_t* value) {
     if (brenq_poll_sr_srctl_done_bit(hw) != BRENQ_SUCCESS) return false;
     const uint32_t request = PutBits(PutBits(0u, GLNVM_SRCTL_WORD, word), GLNVM_SRCTL_START, 1);
     // After a lost request the register is still done with an earlier word, so it is made again.
-    // A register that clears the word's number when it is done gets both requests, and is believed.
+    // A register that does not keep the word's number gets all requests, and is believed.
     uint32_t answered = UINT32_MAX;
-    for (uint32_t made = 0; made < 2 && answered != word; ++made) {
+    for (uint32_t made = 0; made < kMostRequests && answered != word; ++made) {
         brenq_write_register(hw, GLNVM_SRCTL, request);
         uint32_t control = 0;
         if (wait_for_done(hw, &control) != BRENQ_SUCCESS) return false;
         answered = GetBits(control, GLNVM_SRCTL_WORD);
     }
-    if (answered != word && answered != 0) return false;
 
     uint32_t data = 0;  // an erased word may read all ones
     if (_VekReadConfirmedMacRegister32(hw->adapter, BRENQ_SHADOW_RAM_DATA, &data) != VEK_SUCCESS) {
@@ -164,7 +164,9 @@ bool update_succeeds(brenq_hw* hw, const nvm_update& update, const char* caller)
             VekDebugPrint(VEK_TRACE_EEPROM | VEK_TRACE_FLASH, "%s - SC error %d on AQ (0x%X) \n",
                           caller, status, hw->aq.last_receive_retval);
         }
-        if (completes(event.desc, update)) return status == BRENQ_SUCCESS && event.desc.retval == 0;
+        if (completes(event.desc, update)) {
+            return status == BRENQ_SUCCESS && brenq_aq_result(event.desc) == 0;
+        }
 
         const bool got_event = status == BRENQ_SUCCESS || status == BRENQ_AQ_FAILED;
         if (!got_event) VekDelayMilliseconds(kNoEventPauseMs);

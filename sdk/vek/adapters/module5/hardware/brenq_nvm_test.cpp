@@ -158,12 +158,14 @@ TEST(BrenqNvm, BothRoutesReadUpToTheLastWord) {
 }
 
 TEST(BrenqNvm, AControlRegisterThatForgetsTheWordWhenItIsDoneWillDo) {
-    BRENQ_HW_BENCH bench;
-    BrenqModelSetWord(bench.Device, 0x7001, 0x1234);
-    ModelForceBits(bench.Device, 0xB6110, 0x7FFF << 14, 0);
-    uint16_t value = 0;
-    EXPECT_EQ(brenq_read_nvm_word(bench.Hw, 0x7001, &value), 0);
-    EXPECT_EQ(value, 0x1234);
+    for (const uint32_t shown : {0u, 0x7002u}) {
+        BRENQ_HW_BENCH bench;
+        BrenqModelSetWord(bench.Device, 0x7001, 0x1234);
+        ModelForceBits(bench.Device, 0xB6110, 0x7FFF << 14, shown << 14);
+        uint16_t value = 0;
+        EXPECT_EQ(brenq_read_nvm_word(bench.Hw, 0x7001, &value), 0);
+        EXPECT_EQ(value, 0x1234);
+    }
 }
 
 TEST(BrenqNvm, CommandsNeverCrossASector) {
@@ -322,7 +324,8 @@ TEST(BrenqNvmCompletion, SucceedsOnlyForItsOwnGoodEvent) {
         {"behind others", "", others_first, VEK_SUCCESS, 12},
         {"only others", "", others, VEK_ADMINQ_COMMAND_FAILED, 800 * 102 + 10},
         {"error flag", "", {{.flags = 4}}, VEK_ADMINQ_COMMAND_FAILED, 2},
-        {"return value", "", {{.retval = 0x100}}, VEK_ADMINQ_COMMAND_FAILED, 2},
+        {"return value", "", {{.retval = 0x105}}, VEK_ADMINQ_COMMAND_FAILED, 2},
+        {"upper byte of the return value", "", {{.retval = 0x100}}, VEK_SUCCESS, 2},
         {"none, on an FPGA", "device=0x154B", {}, VEK_ADMINQ_COMMAND_FAILED, 2000 * 102},
     };
     for (const auto& c : cases) {

@@ -32,6 +32,7 @@ constexpr uint32_t kSlowDevicePauseMs = 10;
 constexpr uint32_t kVersionAttempts = 10;
 constexpr uint32_t kVersionPauseMs = 100;
 constexpr uint32_t kZeroLengthsPauseMs = 2;
+constexpr uint32_t kRingTries = 2;
 constexpr uint8_t kSupportedApiMajor = 0;
 constexpr uint32_t kBytesPerLine = 16;
 
@@ -97,24 +98,35 @@ bool allocate_ring(qelt_hw* hw, qelt_cq_ring* ring, uint16_t entries, uint16_t b
     return true;
 }
 
+void write_ring_registers(qelt_hw* hw, const qelt_cq_info& queue, const qelt_cq_ring& ring) {
+    const qelt_cq_registers& registers = ring.registers;
+    const uint64_t base = ring.descriptors.physical_address;
+    qelt_write_register(hw, registers.head, 0);
+    qelt_write_register(hw, registers.tail, 0);
+    qelt_write_register(hw, registers.length, ring.count | registers.enable);
+    qelt_write_register(hw, registers.base_low, static_cast<uint32_t>(base));
+    qelt_write_register(hw, registers.base_high, static_cast<uint32_t>(base >> 32));
+    if (&ring == &queue.receive) {
+        // Here the firmware owns no slot, so no event can spoil one that has been armed.
+        for (uint32_t slot = 0; slot < ring.count; ++slot) arm_slot(queue, slot);
+        qelt_write_register(hw, registers.tail, ring.count - 1);
+    }
+}
+
+// With half an address the firmware would use memory that is not ours, so a ring that lost one is
+// programmed again. After that only the low half decides; the other need not read back.
 qelt_status program_ring(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_ring* ring) {
     const qelt_cq_registers& registers = ring->registers;
     const uint64_t base = ring->descriptors.physical_address;
     ring->next_to_use = ring->next_to_clean = 0;
-    qelt_write_register(hw, registers.head, 0);
-    qelt_write_register(hw, registers.tail, 0);
-    qelt_write_register(hw, registers.length, ring->count | registers.enable);
-    qelt_write_register(hw, registers.base_low, static_cast<uint32_t>(base));
-    qelt_write_register(hw, registers.base_high, static_cast<uint32_t>(base >> 32));
-    if (ring == &queue->receive) {
-        // Here the firmware owns no slot, so no event can spoil one that has been armed.
-        for (uint32_t slot = 0; slot < ring->count; ++slot) arm_slot(*queue, slot);
-        qelt_write_register(hw, registers.tail, ring->count - 1);
+    bool has_low = false;
+    bool has_high = false;
+    for (uint32_t made = 0; made < kRingTries && !(has_low && has_high); ++made) {
+        write_ring_registers(hw, *queue, *ring);
+        has_low = qelt_read_register(hw, registers.base_low) == static_cast<uint32_t>(base);
+        has_high = qelt_read_register(hw, registers.base_high) == base >> 32;
     }
-    // With half an address the firmware would use memory that is not ours.
-    const uint64_t low = qelt_read_register(hw, registers.base_low);
-    const uint64_t high = qelt_read_register(hw, registers.base_high);
-    return (high << 32 | low) == base ? QELT_SUCCESS : QELT_CQ_FAILED;
+    return has_low ? QELT_SUCCESS : QELT_CQ_FAILED;
 }
 
 qelt_status init_ring(qelt_hw* hw, qelt_cq_info* queue, qelt_cq_ring* ring, uint16_t entries,

@@ -2,6 +2,7 @@
 
 #include "adapter.h"
 #include "phy/external_phy.h"
+#include "storage/keeping.h"
 #include "vek/registers.h"
 
 namespace {
@@ -445,16 +446,19 @@ VEK_STATUS WritePage(VEK_ADAPTER_HANDLE handle, uint32_t start, const uint8_t* d
 
 // The buffered part erases the page around what it programs.
 VEK_STATUS WriteByteInPage(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {
-    const uint32_t start = offset - offset % PAGE_BYTES;
-    uint8_t page[PAGE_BYTES];
-    VEK_STATUS status = ReadBytes(handle, start, page, PAGE_BYTES, nullptr);
-    if (status != VEK_SUCCESS) return status;
-    page[offset % PAGE_BYTES] = value;
-    status = WritePage(handle, start, page, PAGE_BYTES);
-    if (status == VEK_SUCCESS) return status;
-    // Half a page may have gone out. The part programs it when the next command comes.
-    (void)WaitForFlash(handle, kPageWait);
-    return WritePage(handle, start, page, PAGE_BYTES);
+    const auto read = [&](uint32_t start, uint32_t length, uint8_t* page) {
+        return ReadBytes(handle, start, page, length, nullptr);
+    };
+    const auto write = [&](uint32_t start, uint32_t length, const uint8_t* page) {
+        const VEK_STATUS status = WritePage(handle, start, page, length);
+        if (status == VEK_SUCCESS) return status;
+        // Half a page may have gone out. The part programs it when the next command comes, which
+        // has to wait for the one that was not seen to end.
+        (void)WaitForCommand(handle);
+        (void)WaitForFlash(handle, kPageWait);
+        return status;
+    };
+    return WriteWholeSectors(PAGE_BYTES, offset, 1, &value, read, write);
 }
 
 VEK_STATUS WriteByte(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value) {

@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "testing/computer_fixture.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/progress_fixture.h"
 #include "testing/trace_fixture.h"
@@ -20,8 +21,8 @@ constexpr MACHINE_PHY_FLASH_ID kParts[] = {MACHINE_COMMON_PHY_FLASH, MACHINE_BUF
 
 struct BENCH : LORVEX_OPEN_BENCH {
     explicit BENCH(MACHINE_PHY_FLASH_ID id = MACHINE_COMMON_PHY_FLASH,
-                   uint16_t device = kLorvexV345X)
-        : LORVEX_OPEN_BENCH(device, 0) {
+                   uint16_t device = kLorvexV345X, const char* more = "")
+        : LORVEX_OPEN_BENCH(device, 0, "", more) {
         Flash.Id = id;
     }
 
@@ -192,20 +193,28 @@ TEST(AquantiaFlash, EveryFaultOfTheHardwareHasItsStatus) {
 }
 
 TEST(AquantiaFlash, AByteLeavesItsPageAloneWhicheverAccessFails) {
-    BENCH bench(MACHINE_BUFFERED_PHY_FLASH);
-    ASSERT_EQ(bench.Detect(), VEK_SUCCESS);
     const BYTES before = Pattern(0x300);
-    const auto fail = [&](uint32_t n) { return LorvexModelFailMdioCycle(bench.Device, n); };
-    FailEachStep({.Stride = 13, .StrideFrom = 30, .Switch = fail}, [&](FAILING_STEP& step) {
-        std::ranges::copy(before, bench.Flash.Bytes.begin());
-        step.Arm();
-        const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0x1FE, 0x5A);
-        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        BYTES expected = before;
-        if (status == VEK_SUCCESS || bench.Flash.Bytes[0x1FE] == 0x5A) expected[0x1FE] = 0x5A;
-        EXPECT_EQ(bench.Stored(0x300), expected);
-        EXPECT_EQ(bench.Handle->PhyFlash.Owned, 0);
-    });
+    for (const char* more : {"", kDriverMode}) {
+        SCOPED_TRACE(more);
+        BENCH bench(MACHINE_BUFFERED_PHY_FLASH, kLorvexV345X, more);
+        ASSERT_EQ(bench.Detect(), VEK_SUCCESS);
+        FAILURE_PLAN plan = {.Event = MACHINE_REQUEST, .Stride = 1'283};
+        if (more != kDriverMode) {
+            plan = {.Stride = 13, .StrideFrom = 30, .Switch = [&](uint32_t n) {
+                        return LorvexModelFailMdioCycle(bench.Device, n);
+                    }};
+        }
+        FailEachStep(plan, [&](FAILING_STEP& step) {
+            std::ranges::copy(before, bench.Flash.Bytes.begin());
+            step.Arm();
+            const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0x1FE, 0x5A);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            BYTES expected = before;
+            if (status == VEK_SUCCESS || bench.Flash.Bytes[0x1FE] == 0x5A) expected[0x1FE] = 0x5A;
+            EXPECT_EQ(bench.Stored(0x300), expected);
+            EXPECT_EQ(bench.Handle->PhyFlash.Owned, 0);
+        });
+    }
 }
 
 // The polls of a busy bit ask again, and the image write does not report its clean-up.

@@ -152,9 +152,11 @@ lorvex_status lorvex_init_phy_ops_generic(lorvex_hw* hw) {
 // ---- Registers
 
 bool lorvex_run_mdio_cycle(lorvex_hw* hw, uint32_t command) {
-    lorvex_write_reg(hw, MDIO_COMMAND, command | MDIO_BUSY);
-    return VekPoll(POLL_ORDER::PAUSE_THEN_READ, 100, 10,
-                   [hw] { return !(lorvex_read_reg(hw, MDIO_COMMAND) & MDIO_BUSY); });
+    if (!lorvex_try_write_reg(hw, MDIO_COMMAND, command | MDIO_BUSY)) return false;
+    return VekPoll(POLL_ORDER::PAUSE_THEN_READ, 100, 10, [hw] {
+        uint32_t value = 0;
+        return lorvex_try_read_reg(hw, MDIO_COMMAND, &value) && !(value & MDIO_BUSY);
+    });
 }
 
 lorvex_status lorvex_read_phy_reg_mdi(lorvex_hw* hw, uint32_t reg, uint32_t device,
@@ -167,14 +169,16 @@ lorvex_status lorvex_read_phy_reg_mdi(lorvex_hw* hw, uint32_t reg, uint32_t devi
     if (!lorvex_run_mdio_cycle(hw, target | MDIO_READ)) {
         return lorvex_fail(LORVEX_FAIL_PHY, "PHY read command didn't complete\n");
     }
-    *value = GetBits(lorvex_read_reg(hw, MDIO_DATA), MDIO_DATA_READ);
+    uint32_t data = 0;
+    if (!lorvex_read_data(hw, MDIO_DATA, &data)) return LORVEX_FAIL_PHY;
+    *value = GetBits(data, MDIO_DATA_READ);
     return LORVEX_SUCCESS;
 }
 
 lorvex_status lorvex_write_phy_reg_mdi(lorvex_hw* hw, uint32_t reg, uint32_t device,
                                        uint16_t value) {
     VekTraceEntry();
-    lorvex_write_reg(hw, MDIO_DATA, value);
+    if (!lorvex_try_write_reg(hw, MDIO_DATA, value)) return LORVEX_FAIL_PHY;
     const uint32_t target = MdioTarget(hw, reg, device);
     if (!lorvex_run_mdio_cycle(hw, target | MDIO_SET_ADDRESS)) {
         return lorvex_fail(LORVEX_FAIL_PHY, "PHY address cmd didn't complete\n");

@@ -160,13 +160,15 @@ lorvex_status lorvex_read_phy_reg_mdi_22(lorvex_hw* hw, uint32_t reg, uint32_t d
     if (!RunClause22Cycle(hw, MDIO_READ_22, reg)) {
         return lorvex_fail(LORVEX_FAIL_PHY, "PHY read command did not complete.\n");
     }
-    *value = static_cast<uint16_t>(GetBits(lorvex_read_reg(hw, MDIO_DATA), MDIO_DATA_READ));
+    uint32_t data = 0;
+    if (!lorvex_read_data(hw, MDIO_DATA, &data)) return LORVEX_FAIL_PHY;
+    *value = static_cast<uint16_t>(GetBits(data, MDIO_DATA_READ));
     return LORVEX_SUCCESS;
 }
 
 lorvex_status lorvex_write_phy_reg_mdi_22(lorvex_hw* hw, uint32_t reg, uint32_t device,
                                           uint16_t value) {
-    lorvex_write_reg(hw, MDIO_DATA, value);
+    if (!lorvex_try_write_reg(hw, MDIO_DATA, value)) return LORVEX_FAIL_PHY;
     if (RunClause22Cycle(hw, MDIO_WRITE_22, reg)) return LORVEX_SUCCESS;
     return lorvex_fail(LORVEX_FAIL_PHY, "PHY write cmd didn't complete\n");
 }

@@ -5,6 +5,7 @@
 
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_registers.h"
+#include "registers/confirmed_read.h"
 #include "storage/flash_generic.h"
 
 namespace {
@@ -50,11 +51,15 @@ constexpr uint32_t kPolls = 10'000'000;
 constexpr uint32_t kPauseUs = 1;
 constexpr uint32_t kTimeoutsInARow = 2;
 constexpr uint32_t kFifoAttempts = 8;
+constexpr uint32_t kMostReads = 5;
 constexpr uint32_t kProgressSteps = 100;
 
 bool WaitForController(VEK_ADAPTER_HANDLE handle, BIT_FIELD field, uint32_t bits) {
-    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPauseUs,
-                   [&] { return GetBits(_VekMoxelRead(handle, FLASH_COMMAND), field) == bits; });
+    return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPauseUs, [&] {
+        uint32_t state = 0;
+        return _VekReadConfirmedMacRegister32(handle, FLASH_COMMAND, &state) == VEK_SUCCESS &&
+               GetBits(state, field) == bits;
+    });
 }
 
 // The part forgets it after every change.
@@ -183,9 +188,20 @@ VEK_STATUS _VekMoxelPrepareFlashWrite(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekMoxelReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value) {
-    const VEK_STATUS status = _VekMoxelIssueFlashCommand(handle, FAST_READ, address);
-    if (status == VEK_SUCCESS) *value = _VekMoxelRead(handle, FLASH_DATA);
-    return status;
+    // A lost access gives 0 or all ones in place of an error, so these two count only when they
+    // come twice in a row.
+    uint32_t previous = 1;
+    for (uint32_t reads = 0; reads < kMostReads; ++reads) {
+        const VEK_STATUS status = _VekMoxelIssueFlashCommand(handle, FAST_READ, address);
+        if (status != VEK_SUCCESS) return status;
+        const uint32_t found = _VekMoxelRead(handle, FLASH_DATA);
+        if ((found != 0 && found != UINT32_MAX) || found == previous) {
+            *value = found;
+            return VEK_SUCCESS;
+        }
+        previous = found;
+    }
+    return VEK_FLASH_READ_FAILED;
 }
 
 VEK_STATUS _VekMoxelReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t address, uint16_t* value) {

@@ -64,14 +64,16 @@ TEST(MoxelFlash, AnImageIsReadToTheEndOfTheFlashAndNoFurther) {
     EXPECT_TRUE(buffer == expected);
 }
 
-TEST(MoxelFlash, ALostCommandIsReported) {
+TEST(MoxelFlash, ALostAccessGivesNoWrongData) {
     MOXEL_BENCH bench(4, 0, kDriverMode);
     std::ranges::copy(BYTES{1, 2, 3, 4, 5, 6, 7, 8}, MoxelModelFlash(bench.Device).begin());
     FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
-        uint32_t first = 0, second = 0;
-        ASSERT_EQ(VekReadFlash32(bench.Handle, 0, &first), VEK_SUCCESS);
+        uint32_t value = 0;
+        ASSERT_EQ(VekReadFlash32(bench.Handle, 0, &value), VEK_SUCCESS);
         step.Arm();
-        EXPECT_TRUE(VekReadFlash32(bench.Handle, 4, &second) != VEK_SUCCESS || second != first);
+        const VEK_STATUS status = VekReadFlash32(bench.Handle, 4, &value);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        EXPECT_TRUE(status != VEK_SUCCESS || value == 0x0807'0605) << value;
     });
 }
 

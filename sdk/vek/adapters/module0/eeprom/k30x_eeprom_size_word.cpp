@@ -75,7 +75,7 @@ struct DISPLACED_WORDS {
 VEK_STATUS Displace(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
                     DISPLACED_WORDS* displaced) {
     uint16_t old = 0;
-    const VEK_STATUS status = VekReadEeprom16(handle, word, &old);
+    const VEK_STATUS status = _VekReadConfirmedEepromWord(handle, word, &old);
     if (status != VEK_SUCCESS) return status;
     displaced->Entries[displaced->Count++] = {word, old};
     return VekWriteEeprom16(handle, word, value);

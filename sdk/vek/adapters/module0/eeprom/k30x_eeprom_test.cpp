@@ -321,6 +321,20 @@ TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
     EXPECT_EQ(failed_behind_patch, 1u);
 }
 
+// The first steps stand for each word that makes room for the patch.
+TEST(K30xSizeWord, NoLostAccessPutsAnotherWordBack) {
+    FailEachStep({.Event = MACHINE_WRITE, .Last = 8}, [](FAILING_STEP& step) {
+        K30X_STORAGE_BENCH bench(K30X_K361, "words=1024");
+        bench.SetWord(0x12, 0x4400);
+        NVM_WORDS expected = bench.Words(0, 1024);
+        step.Arm();
+        const VEK_STATUS status = _VekK30xWriteLockedWord12(bench.Handle, 0x5000, 1024);
+        step.Disarm();
+        if (status == VEK_SUCCESS) expected[0x12] = expected[0x3F] = 0x5000;
+        EXPECT_EQ(bench.Words(0, 1024), expected);
+    });
+}
+
 TEST(K30xSizeWord, APatchThatDoesNotEndIsTakenOutAgain) {
     K30X_STORAGE_BENCH bench(K30X_K361, "words=1024");
     bench.SetWord(0x12, 0x4400);

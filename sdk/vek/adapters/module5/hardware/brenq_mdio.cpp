@@ -30,9 +30,12 @@ uint32_t frame(BIT_FIELD clause, operation kind, uint32_t target, uint8_t phy) {
 
 brenq_status run(brenq_hw* hw, uint32_t command, const char* timeout_message = nullptr) {
     const uint32_t offset = BRENQ_MDIO_COMMAND(brenq_mdio_port(hw));
-    brenq_write_register(hw, offset, command);
+    const brenq_status status = brenq_try_write_register(hw, offset, command);
+    if (status != BRENQ_SUCCESS) return status;
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPollUs, [&] {
-        return GetBits(brenq_read_register(hw, offset), BRENQ_MDIO_COMMAND_BUSY) == 0;
+        uint32_t value = 0;
+        return brenq_read_confirmed(hw, offset, &value) == BRENQ_SUCCESS &&
+               GetBits(value, BRENQ_MDIO_COMMAND_BUSY) == 0;
     });
     if (done) return BRENQ_SUCCESS;
     if (timeout_message != nullptr) brenq_trace("%s", timeout_message);
@@ -49,8 +52,9 @@ brenq_status run_read(brenq_hw* hw, uint32_t command, const char* timeout_messag
 }
 
 brenq_status run_write(brenq_hw* hw, uint32_t command, uint16_t value) {
-    brenq_write_register(hw, BRENQ_MDIO_DATA(brenq_mdio_port(hw)), value);
-    return run(hw, command);
+    const uint32_t data = BRENQ_MDIO_DATA(brenq_mdio_port(hw));
+    const brenq_status status = brenq_try_write_register(hw, data, value);
+    return status != BRENQ_SUCCESS ? status : run(hw, command);
 }
 
 brenq_status send_address(brenq_hw* hw, uint8_t device, uint16_t reg, uint8_t phy) {

@@ -32,7 +32,12 @@ uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset) {
 }
 
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {
-    (void)VekWriteMacRegister32(hw->adapter, offset, value);
+    (void)brenq_try_write_register(hw, offset, value);
+}
+
+brenq_status brenq_try_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {
+    return VekWriteMacRegister32(hw->adapter, offset, value) == VEK_SUCCESS ? BRENQ_SUCCESS
+                                                                            : BRENQ_FAILED;
 }
 
 brenq_status brenq_read_confirmed(brenq_hw* hw, uint32_t offset, uint32_t* value) {

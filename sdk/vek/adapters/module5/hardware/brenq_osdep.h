@@ -8,6 +8,8 @@
 // Through the adapter's register operations. A failed read gives all ones.
 uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset);
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value);
+// For a write without which the next one does something else. BRENQ_FAILED when it was refused.
+brenq_status brenq_try_write_register(brenq_hw* hw, uint32_t offset, uint32_t value);
 // For registers on which it depends what is written, and where: a lost access does not pass for a
 // value. BRENQ_FAILED when the register cannot be read.
 brenq_status brenq_read_confirmed(brenq_hw* hw, uint32_t offset, uint32_t* value);

@@ -1,5 +1,8 @@
 // The outside vendors' PHYs as this family reaches them.
+#include <algorithm>
+
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/computer_fixture.h"
 #include "testing/trace_fixture.h"
 
 namespace {
@@ -89,6 +92,23 @@ TEST(BrenqAquantia, AFailedAcquisitionLeavesNothingTaken) {
             EXPECT_EQ(VekReleasePhyFlashOwnership(bench.Handle), VEK_SUCCESS);
         }
         EXPECT_TRUE(AllIsGivenBack(bench));
+    });
+}
+
+TEST(BrenqAquantia, AByteLeavesItsPageAloneWhicheverRequestIsLost) {
+    BRENQ_PHY_BENCH bench(kCopperAdapter, kDriverMode);
+    FlashOfPort0().Id = MACHINE_BUFFERED_PHY_FLASH;
+    BYTES before(256);
+    for (size_t i = 0; i < before.size(); i++) before[i] = static_cast<uint8_t>(7 * i);
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 331}, [&](FAILING_STEP& step) {
+        std::ranges::copy(before, FlashOfPort0().Bytes.begin());
+        step.Arm();
+        const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0xFE, 0x5A);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        BYTES found(FlashOfPort0().Bytes.begin(), FlashOfPort0().Bytes.begin() + before.size());
+        EXPECT_TRUE(found[0xFE] == 0x5A || status != VEK_SUCCESS);
+        found[0xFE] = before[0xFE];
+        EXPECT_EQ(found, before);
     });
 }
 

@@ -18,7 +18,8 @@ constexpr char kIntegratedAdapter[] = "device=0x37D0";
 using PHY_WRITES = std::vector<MACHINE_PHY_WRITE>;
 
 struct BRENQ_PHY_BENCH : BRENQ_BENCH {
-    explicit BRENQ_PHY_BENCH(const std::string& settings = "") : BRENQ_BENCH(settings) {
+    explicit BRENQ_PHY_BENCH(const std::string& settings = "", const std::string& more = "")
+        : BRENQ_BENCH(settings, more) {
         Device = MachineDevice("0:3:0.1");
         EXPECT_EQ(Open(), VEK_SUCCESS);
     }

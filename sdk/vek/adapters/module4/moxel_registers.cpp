@@ -67,6 +67,7 @@ VEK_STATUS _VekMoxelReadConfirmedIndirect(VEK_ADAPTER_HANDLE handle, uint32_t re
                                           uint32_t* value) {
     uint32_t data = 0;
     VEK_STATUS status = SelectIndirect(handle, reg, &data);
+    if (status != VEK_SUCCESS) status = SelectIndirect(handle, reg, &data);
     if (status == VEK_SUCCESS) status = _VekReadConfirmedMacRegister32(handle, data, value);
     return status == VEK_SUCCESS && *value == UINT32_MAX ? VEK_REGISTERS_UNREACHABLE : status;
 }

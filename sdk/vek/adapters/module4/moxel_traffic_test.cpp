@@ -129,15 +129,20 @@ TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
     take(TestFrame(90), 24);  // the receive ring holds 30
 }
 
-TEST(MoxelTraffic, ALostRequestDelaysNoLaterFrame) {
+TEST(MoxelTraffic, ALostRequestDelaysNoLaterFrameAndOverwritesNoneThatWaits) {
     MOXEL_BENCH bench(4, 0, kDriverMode);
     StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
     FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
-        uint32_t count = 3;
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+        uint32_t count = 1;
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+        count = 0xFFFF'FFFF;
         step.Arm();
         const VEK_STATUS status = SendLoaded(bench.Handle, TestFrame(100), &count);
         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        EXPECT_EQ(count == 3, status == VEK_SUCCESS);
+        EXPECT_EQ(count == 30, status == VEK_SUCCESS);
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60));
         while (!ReceiveTestFrame(bench.Handle).empty()) continue;
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));

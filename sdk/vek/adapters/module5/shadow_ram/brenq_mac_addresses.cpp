@@ -310,11 +310,10 @@ VEK_STATUS _VekBrenqWriteMacAddressByIndex(VEK_ADAPTER_HANDLE handle, uint32_t k
     const VEK_STATUS status = IsServedByFirmware(handle, kind, &by_firmware);
     if (status != VEK_SUCCESS) return status;
     if (by_firmware) return _VekBrenqWriteMacAddressByAdminQ(handle, kind, address);
-    if (kind == BRENQ_ADDRESS_PORT) {
-        return _VekBrenqWritePortMacAddress(handle, address, index, nullptr, 0);
-    }
-    return _VekBrenqWithReadOwnership(
-        handle, [&] { return FindAndWrite(handle, kind, index, address, nullptr, 0); });
+    // Under one ownership, or another port's image may move the place before it is written.
+    return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
+        return FindAndWrite(handle, kind, index, address, nullptr, 0);
+    });
 }
 
 VEK_STATUS _VekBrenqGetMacAddressLocation(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint32_t index,

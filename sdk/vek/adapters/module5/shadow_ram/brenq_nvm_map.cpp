@@ -1,8 +1,10 @@
 #include "module5/shadow_ram/brenq_nvm_map.h"
 
+#include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/flash/brenq_blank_flash.h"
 #include "module5/hardware/brenq_nvm.h"
+#include "module5/shadow_ram/brenq_shadow_ram.h"
 #include "vek/operations.h"
 #include "vek/os.h"
 
@@ -108,7 +110,11 @@ VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word,
 
 VEK_STATUS _VekBrenqWriteImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
                                         uint16_t* image, uint32_t word_count) {
-    if (image == nullptr) return VekWriteEeprom16(handle, word, value);
+    if (image == nullptr) {
+        return handle->Flash.WriteOwned && !_VekBrenqUsesBaseDriver(handle)
+                   ? _VekBrenqWriteShadowRam16Held(handle, word, value)
+                   : VekWriteEeprom16(handle, word, value);
+    }
     if (word >= word_count) return VEK_EEPROM_INDEX_BAD;
     image[word] = value;
     return VEK_SUCCESS;

@@ -53,7 +53,7 @@ struct BRENQ_NVM_VIEW {
 VEK_STATUS _VekBrenqReadImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value,
                                        const uint16_t* image, uint32_t word_count);
 
-// On the adapter this is VekWriteEeprom16, which ends the caller's flash ownership.
+// On the adapter, under the caller's write ownership or under its own.
 VEK_STATUS _VekBrenqWriteImageOrNvmWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value,
                                         uint16_t* image, uint32_t word_count);
 

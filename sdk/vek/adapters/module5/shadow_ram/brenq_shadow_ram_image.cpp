@@ -396,9 +396,12 @@ VEK_STATUS _VekBrenqWriteShadowRamImageKeepConfig(VEK_ADAPTER_HANDLE handle, uin
     VEK_STATUS status = VekAcquireFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE);
     if (status != VEK_SUCCESS) return status;
     status = MergeBlocks({handle, image, word_count, current}, block_kinds, given);
-    (void)VekReleaseFlashOwnership(handle);
-    if (status != VEK_SUCCESS || write != 1) return status;
-    return VekWriteSharedEepromImage(handle, image, word_count, false, true, current);
+    // Under the same ownership, or what another port has just changed would be lost.
+    if (status == VEK_SUCCESS && write == 1) {
+        status = VekWriteSharedEepromImage(handle, image, word_count, false, true, current);
+    }
+    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
+    return status;
 }
 
 VEK_STATUS _VekBrenqBaseDriverWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,

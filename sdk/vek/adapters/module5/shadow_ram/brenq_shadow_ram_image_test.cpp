@@ -255,6 +255,36 @@ TEST(BrenqShadowRamImage, TheImagesOfTwoPortsDoNotMix) {
     }
 }
 
+// Before one of this port's steps the other one's image moves the address that is being written.
+TEST(BrenqShadowRamImage, AnAddressIsNotWrittenWhereAnotherPortsImageHasMovedItFrom) {
+    constexpr uint8_t kNew[] = {0x10, 0x21, 0x32, 0x43, 0x54, 0x65};
+    static VEK_ADAPTER_HANDLE other;
+    static WORDS others_image;
+    static uint32_t until_turn;
+    for (uint32_t step = 1; until_turn == 0; ++step) {
+        BRENQ_OPEN_BENCH bench;
+        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
+        WORDS expected = BrenqModelShadowRam(bench.Device);
+        const uint32_t old_section = expected[0x28];
+        others_image = WithMovedAddresses(expected);
+        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            if (until_turn != 0 && --until_turn == 0) {
+                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 0, nullptr),
+                          VEK_SUCCESS);
+            }
+            return other->Table.AcquireFlashOwnership(handle, mode);
+        };
+        until_turn = step;
+        EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 1, kNew, 0), VEK_SUCCESS);
+        if (until_turn == 0) {
+            expected = WithMovedAddresses(expected);
+            std::copy_n(&expected[old_section + 1], 48, &expected[0x1001]);
+        }
+        std::ranges::copy(WORDS{0x2110, 0x4332, 0x6554}, &expected[expected[0x28] + 1]);
+        EXPECT_TRUE(EqualButForChecksum(BrenqModelShadowRam(bench.Device), expected)) << step;
+    }
+}
+
 TEST(BrenqShadowRamImage, AnImageWithoutPlaceForTheAddressesIsNotWritten) {
     BRENQ_OPEN_BENCH bench;
     WORDS image = BrenqModelShadowRam(bench.Device);
@@ -323,6 +353,28 @@ TEST(BrenqKeepConfig, TheAdaptersBlocksGoIntoTheNewImage) {
                   VEK_SUCCESS);
         EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected));
         ExpectNothingHeld(bench.Device);
+    }
+}
+
+// Before one of this port's steps the other one changes a word of a protected block.
+TEST(BrenqKeepConfig, WhatAnotherPortChangesMeanwhileIsKept) {
+    static VEK_ADAPTER_HANDLE other;
+    static uint32_t until_turn;
+    for (uint32_t step = 1; until_turn == 0; ++step) {
+        BRENQ_OPEN_BENCH bench;
+        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
+        WORDS image = BrenqModelShadowRam(bench.Device);
+        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            if (until_turn != 0 && --until_turn == 0) {
+                EXPECT_EQ(VekWriteEeprom16(other, 0x485, 0x1234), VEK_SUCCESS);
+            }
+            return other->Table.AcquireFlashOwnership(handle, mode);
+        };
+        until_turn = step;
+        EXPECT_EQ(VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 1,
+                                                nullptr, kAllKinds, nullptr, 0),
+                  VEK_SUCCESS);
+        EXPECT_EQ(SavedWords(bench.Device)[0x485] == 0x1234, until_turn == 0) << step;
     }
 }
 

@@ -145,10 +145,11 @@ VEK_STATUS WriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t valu
     ShiftOut(lines, OPCODE_WRITE, OPCODE_BITS);
     ShiftOut(lines, word, part.AddressBits);
     ShiftOut(lines, value, WORD_BITS);
-    (void)WaitUntilReady(lines);
+    bool is_ready = WaitUntilReady(lines);
     Select(lines);
     ShiftOut(lines, part.DisableWrites, OPCODE_BITS + part.AddressBits);
-    const bool is_ready = WaitUntilReady(lines);
+    // Only after a write is a part sure to tell that it is ready.
+    is_ready = WaitUntilReady(lines) || is_ready;
     Finish(lines);
 
     uint16_t stored = 0;

@@ -54,6 +54,23 @@ TEST(K20xEeprom, AReadTakesItsTimeAndASilentPartCountsAsLarge) {
     EXPECT_EQ(size, 256u);
 }
 
+TEST(K20xEeprom, NeedsNeitherClockNorDataToReadBack) {
+    K20X_BENCH bench("words=64", VEK_INIT_SHADOW_RAM);
+    static decltype(VEK_ADAPTER_FUNCTION_TABLE::ReadMacRegister8) read;
+    read = bench.Handle->Table.ReadMacRegister8;
+    bench.Handle->Table.ReadMacRegister8 = [](VEK_ADAPTER_HANDLE handle, uint32_t offset,
+                                              uint8_t* value) {
+        const VEK_STATUS status = read(handle, offset, value);
+        if (offset == 0xE) *value &= ~5;
+        return status;
+    };
+    uint32_t size = 0;
+    EXPECT_EQ(VekGetEepromSize(bench.Handle, &size), VEK_SUCCESS);
+    EXPECT_EQ(size, 64u);
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x21, 0x1234), VEK_SUCCESS);
+    EXPECT_EQ(WordsOf(bench.Device)[0x21], 0x1234);
+}
+
 uint16_t SumOf(const std::vector<uint16_t>& words) {
     return std::accumulate(words.begin(), words.end(), uint16_t{0});
 }

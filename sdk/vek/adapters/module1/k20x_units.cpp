@@ -466,12 +466,13 @@ VEK_STATUS _VekK20xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         area->ReceiveUnitStarted = true;
     } else if (enable == 0 && area->ReceiveUnitStarted) {
         VekDebugPrint(kTrace, "Stopping the receive unit\n");
-        status = _VekK20xIssueUnitCommand(handle, K20X_ABORT_RECEIVE_UNIT);
-        // Whoever switches the unit off may free its ring next.
-        if (status == VEK_IO_FAILURE)
+        const auto stop = [&] {
             status = _VekK20xIssueUnitCommand(handle, K20X_ABORT_RECEIVE_UNIT);
-        VekDelayMilliseconds(kUnitSwitchMs);
-        if (ReceiveUnitState(handle) == K20X_RECEIVE_UNIT_READY) {
+            VekDelayMilliseconds(kUnitSwitchMs);
+            return ReceiveUnitState(handle) != K20X_RECEIVE_UNIT_READY;
+        };
+        // Twice if need be, for whoever switches the unit off may free its ring next.
+        if (!stop() && !stop()) {
             return VekTraceFailure(VEK_ADAPTER_START_REQUIRED, kTrace, "RU did not stop\n");
         }
         area->ReceiveUnitStarted = false;

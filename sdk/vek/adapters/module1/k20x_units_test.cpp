@@ -183,9 +183,11 @@ TEST(K20xReceive, AUnitThatRestartedItselfIsStoppedBeforeItsRingGoes) {
 }
 
 TEST(K20xReceive, IsNotFreedUnderAUnitAfterALostAccess) {
-    for (const bool is_on : {false, true}) {
-        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
-            K20X_BENCH bench(std::string("\n") + kDriverMode);  // it notices one to freed memory
+    const std::pair<MACHINE_EVENT, const char*> accesses[] = {{MACHINE_REQUEST, kDriverMode},
+                                                              {MACHINE_WRITE, ""}};
+    const auto check = [](MACHINE_EVENT event, const char* mode, bool is_on) {
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            K20X_BENCH bench(std::string("\n") + mode);  // it notices one to freed memory
             VEK_ADAPTER_HANDLE peer = StartTrafficWithPeer(bench, kK20xPeer, kK20xFlags);
             ASSERT_EQ(VekSetReceiveUnit(bench.Handle, is_on), VEK_SUCCESS);
             step.Arm();
@@ -194,6 +196,9 @@ TEST(K20xReceive, IsNotFreedUnderAUnitAfterALostAccess) {
             ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);
             ASSERT_EQ(SendTestFrame(peer, TestFrame(60)), VEK_SUCCESS);
         });
+    };
+    for (const auto& [event, mode] : accesses) {
+        for (const bool is_on : {false, true}) check(event, mode, is_on);
     }
 }
 

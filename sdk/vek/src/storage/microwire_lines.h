@@ -42,13 +42,15 @@ struct MICROWIRE_LINES {
         if (Broken) return;
         REGISTER reading = 0;
         Check(ReadControl(&reading));
-        // A lost read gives 0 or all ones, and does not show the lines as they were driven.
-        if (Known ? GetBits(reading ^ Value, kDriven) != 0
-                  : reading == std::numeric_limits<REGISTER>::max()) {
+        // A lost read gives 0 or all ones. Of the lines that are driven, not every controller need
+        // show more than the select.
+        const bool is_selected = GetBits(Value, MICROWIRE_SELECT) != 0;
+        if (reading == std::numeric_limits<REGISTER>::max() ||
+            (is_selected && GetBits(reading, MICROWIRE_SELECT) == 0)) {
             Check(VEK_REGISTERS_UNREACHABLE);
         }
         if (Broken) return;
-        Value = reading;
+        Value = Known ? PutBits(reading, kDriven, GetBits(Value, kDriven)) : reading;
         Known = true;
     }
 

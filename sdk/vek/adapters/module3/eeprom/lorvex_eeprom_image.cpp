@@ -39,6 +39,9 @@ constexpr ADDRESS_PLACE kAddressPlaces[] = {
 };
 
 constexpr uint16_t BLANK_WORD = 0xFFFF;
+constexpr uint32_t kMostMoves = 8;  // of an address that is being read
+constexpr uint32_t kUpdatePolls = 60;
+constexpr uint32_t kUpdatePollUs = 1'000'000;
 
 struct IMAGE {
     uint16_t* Words;
@@ -98,18 +101,6 @@ VEK_STATUS FindMove(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, const ADDRE
     return status;
 }
 
-VEK_STATUS KeepAddress(VEK_ADAPTER_HANDLE handle, uint32_t on_device, uint16_t* own,
-                       uint32_t word_count) {
-    uint16_t address[LORVEX_ADDRESS_WORDS];
-    std::copy_n(own, word_count, address);
-    for (uint32_t i = 0; i < word_count; i++) {
-        const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, on_device + i, &address[i]);
-        if (status != VEK_SUCCESS) return status;
-    }
-    if (IsOwnValue(address, own, word_count)) std::copy_n(address, word_count, own);
-    return VEK_SUCCESS;
-}
-
 // An image's own addresses while the adapter's protected blocks are merged into it.
 struct OWN_ADDRESSES {
     ADDRESS_MOVES Places;
@@ -137,15 +128,36 @@ void TakeOwnAddressesBack(IMAGE image, const OWN_ADDRESSES& own) {
     }
 }
 
+// Another port's image may move the addresses while they are read. It changes their pointer before
+// it writes over their old place, so they are good if the pointer still leads there.
+VEK_STATUS ReadAddresses(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
+                         const ADDRESS_PLACE& place, ADDRESS_MOVE* move, uint16_t* addresses) {
+    VEK_STATUS status = FindMove(handle, image, place, move);
+    for (uint32_t tries = 0; tries < kMostMoves && status == VEK_SUCCESS; tries++) {
+        if (move->From == 0) return VEK_SUCCESS;
+        std::copy_n(image.Words + move->To, move->WordCount, addresses);
+        for (uint32_t i = 0; i < move->WordCount && status == VEK_SUCCESS; i++) {
+            status = _VekLorvexReadEepromIfPresent(handle, move->From + i, &addresses[i]);
+        }
+        const uint32_t from = move->From;
+        if (status == VEK_SUCCESS) status = FindMove(handle, image, place, move);
+        if (status == VEK_SUCCESS && move->From == from) return VEK_SUCCESS;
+    }
+    return VekFirstFailure(status, VEK_EEPROM_READ_FAILED);
+}
+
 VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, IMAGE image, const ADDRESS_PLACE& place) {
     ADDRESS_MOVE move;
-    VEK_STATUS status = FindMove(handle, {image.Words, image.Count}, place, &move);
-    if (move.From == 0) return status;
-    for (uint32_t i = 0; i < move.WordCount && status == VEK_SUCCESS; i += LORVEX_ADDRESS_WORDS) {
-        status = KeepAddress(handle, move.From + i, image.Words + move.To + i,
-                             std::min(LORVEX_ADDRESS_WORDS, move.WordCount - i));
+    uint16_t addresses[WORDS_FOR_BOTH_PORTS];
+    const VEK_STATUS status =
+        ReadAddresses(handle, {image.Words, image.Count}, place, &move, addresses);
+    if (status != VEK_SUCCESS || move.From == 0) return status;
+    for (uint32_t i = 0; i < move.WordCount; i += LORVEX_ADDRESS_WORDS) {
+        const uint32_t count = std::min(LORVEX_ADDRESS_WORDS, move.WordCount - i);
+        uint16_t* own = image.Words + move.To + i;
+        if (IsOwnValue(addresses + i, own, count)) std::copy_n(addresses + i, count, own);
     }
-    return status;
+    return VEK_SUCCESS;
 }
 
 void BlankAddressTable(IMAGE image) {
@@ -247,6 +259,20 @@ VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
     }
     // Half an image gets no valid checksum.
     return status != VEK_SUCCESS ? status : VekUpdateAllEepromChecksums(handle);
+}
+
+// A module of the other port would meanwhile exchange pointers that are kept here, so its update is
+// waited for. Not for ever: a program that was killed leaves its mark behind.
+template <typename Work>
+VEK_STATUS WithShadowRam(VEK_ADAPTER_HANDLE handle, Work work) {
+    VEK_STATUS begun = VEK_SUCCESS;
+    (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kUpdatePolls, kUpdatePollUs, [&] {
+        begun = _VekLorvexBeginImageUpdate(handle);
+        return begun != VEK_OTHER_UPDATE_IN_PROGRESS;
+    });
+    const VEK_STATUS status = work();
+    if (begun != VEK_SUCCESS) return status;
+    return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
 }
 
 VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, bool takes_buffers) {
@@ -409,18 +435,20 @@ VEK_STATUS _VekLorvexWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t*
     if (size == 0) return VEK_EEPROM_INDEX_BAD;
 
     const bool takes_buffers = handle->MacType <= VEK_MAC_V345 || mode != LORVEX_FLASH_BY_FIRMWARE;
-    VEK_STATUS status = VEK_SUCCESS;
-    if (overwrite_port == 0) status = _VekLorvexKeepPortEepromWords(handle, image, word_count);
-    if (status == VEK_SUCCESS && overwrite_shared == 0) {
-        status = _VekLorvexKeepSharedEepromWords(handle, image, word_count);
-    }
-    if (status != VEK_SUCCESS) return status;
-
     const WORDS_TO_WRITE words = {image, std::min(word_count, size)};
-    if (takes_buffers) (void)VekUpdateEepromSizeWord(handle, image, words.Count, nullptr);
-    return handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL
-               ? WriteSerialPart(handle, words, current)
-               : WriteShadowRam(handle, words, takes_buffers);
+    const auto write = [&] {
+        VEK_STATUS status = VEK_SUCCESS;
+        if (overwrite_port == 0) status = _VekLorvexKeepPortEepromWords(handle, image, word_count);
+        if (status == VEK_SUCCESS && overwrite_shared == 0) {
+            status = _VekLorvexKeepSharedEepromWords(handle, image, word_count);
+        }
+        if (status != VEK_SUCCESS) return status;
+        if (takes_buffers) (void)VekUpdateEepromSizeWord(handle, image, words.Count, nullptr);
+        return handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL
+                   ? WriteSerialPart(handle, words, current)
+                   : WriteShadowRam(handle, words, takes_buffers);
+    };
+    return handle->MacType >= VEK_MAC_V344 ? WithShadowRam(handle, write) : write();
 }
 
 VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,

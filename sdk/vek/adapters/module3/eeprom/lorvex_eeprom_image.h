@@ -11,13 +11,14 @@
 // address that the adapter lacks.
 VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                          uint32_t word_count);
-// Of a shadow RAM: the words that tell where this flash has its modules, and its size. An option ROM
-// that the flash lacks stays absent.
+// Of a shadow RAM: the words that tell where this flash has its modules, and its size. An option
+// ROM that the flash lacks stays absent.
 VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                            uint32_t word_count);
 
-// Both write as many words as the adapter has. After a failure a shadow RAM has its old words again;
-// a serial part is left without a valid checksum, but with its addresses for the next try.
+// Both write as many words as the adapter has. After a failure a shadow RAM has its old words
+// again; a serial part is left without a valid checksum, but with its addresses for the next try.
+// While another port writes a module or a shadow RAM they wait, for a minute at most.
 VEK_STATUS _VekLorvexWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                       uint32_t word_count, uint8_t overwrite_port,
                                       const uint16_t* current);

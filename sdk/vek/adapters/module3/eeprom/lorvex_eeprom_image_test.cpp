@@ -8,6 +8,7 @@
 #include "module3/eeprom/lorvex_eeprom_access.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "module3/hardware/lorvex_hw.h"
+#include "module3/lorvex_adapter.h"
 
 namespace {
 
@@ -155,6 +156,73 @@ TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfThePartAtAnyWord) {
                       WORD_LIST(&before[before[9] + 1], &before[before[9] + 4]));
             EXPECT_EQ(bench.Words(before[9] + 1, 3),
                       WORD_LIST(&before[before[10] + 1], &before[before[10] + 4]));
+        }
+    }
+}
+
+// Port 1 goes to where port 0 is.
+WORD_LIST ImageThatMovesBothPorts(LORVEX_STORAGE_BENCH& bench) {
+    WORD_LIST image = GenericImage(bench);
+    image[10] = bench.Word(9);
+    std::fill_n(image.begin() + image[10], 6, 5);
+    return image;
+}
+
+VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, WORD_LIST image) {
+    return VekWriteEepromImage(handle, image.data(), kImageWords, 0, nullptr);
+}
+
+VEK_STATUS WriteImageKeepingBlocks(VEK_ADAPTER_HANDLE handle, WORD_LIST image) {
+    return VekWriteEepromImageKeepConfig(handle, image.data(), kImageWords, 1, nullptr, 0xFFFF'FFFF,
+                                         nullptr, 0);
+}
+
+VEK_STATUS UpdateFirmware(VEK_ADAPTER_HANDLE handle, WORD_LIST) {
+    BYTE_LIST firmware(0x100);
+    const VEK_STATUS status = VekReadFlashModule(handle, 15, 0, firmware.data(), firmware.size());
+    if (status != VEK_SUCCESS) return status;
+    return VekUpdateFlashModule(handle, 15, firmware.data(), firmware.size());
+}
+
+// After one of this port's looks at the pointer to its address the other port writes an image.
+TEST(LorvexEepromImage, AnAddressSurvivesThatTheOtherPortMovesIt) {
+    static VEK_ADAPTER_HANDLE other;
+    static WORD_LIST image;
+    static lorvex_status (*read)(lorvex_hw*, uint16_t, uint16_t*);
+    static uint32_t until_turn;
+    const struct {
+        const char* What;
+        uint16_t Device;
+        VEK_STATUS (*Work)(VEK_ADAPTER_HANDLE handle, WORD_LIST image);
+    } cases[] = {
+        {"image", kLorvexV129, WriteImage},
+        {"image with the adapter's blocks", kLorvexV129, WriteImageKeepingBlocks},
+        {"firmware, after which the address is written back", kLorvexV345, UpdateFirmware},
+    };
+    for (const auto& c : cases) {
+        until_turn = 0;
+        for (uint32_t look = 1; until_turn == 0; look++) {
+            SCOPED_TRACE(testing::Message() << c.What << ", look " << look);
+            LORVEX_STORAGE_BENCH bench(c.Device);
+            other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+            image = ImageThatMovesBothPorts(bench);
+            const WORD_LIST addresses[] = {bench.Words(bench.Word(9) + 1, 3),
+                                           bench.Words(bench.Word(10) + 1, 3)};
+            (void)VekVerifyEepromChecksum(bench.Handle);  // the first access looks at everything
+            lorvex_eeprom_ops& ops = _VekLorvexHw(bench.Handle)->eeprom.ops;
+            read = ops.read;
+            ops.read = [](lorvex_hw* hw, uint16_t word, uint16_t* value) {
+                const lorvex_status status = read(hw, word, value);
+                if (word == 9 && until_turn != 0 && --until_turn == 0) {
+                    (void)WriteImage(other, image);  // has to wait in vain where this port is owner
+                }
+                return status;
+            };
+            until_turn = look;
+            const VEK_STATUS status = c.Work(bench.Handle, image);
+            EXPECT_TRUE(status == VEK_SUCCESS || c.Work == WriteImageKeepingBlocks);
+            EXPECT_EQ(bench.Words(bench.Word(9) + 1, 3), addresses[0]);
+            EXPECT_EQ(bench.Words(bench.Word(10) + 1, 3), addresses[1]);
         }
     }
 }

@@ -3,7 +3,9 @@
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
 #include "module3/hardware/common/lorvex_nvm_version.h"
+#include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/common/lorvex_words.h"
+#include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 #include "storage/eeprom_generic.h"
 #include "vek/pci.h"
@@ -87,23 +89,40 @@ VEK_STATUS ReadAddress(VEK_ADAPTER_HANDLE handle, uint32_t first, uint8_t* addre
     return status;
 }
 
+// Another port's image may move an address between the reading of its pointer and the access to its
+// words, so from the V344 on both are one turn at the EEPROM. Before that every access takes its
+// own turn and cannot work inside another one.
+template <typename Work>
+VEK_STATUS InOneTurn(VEK_ADAPTER_HANDLE handle, Work work) {
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    const bool taken = handle->MacType >= VEK_MAC_V344 &&
+                       lorvex_acquire_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM) == LORVEX_SUCCESS;
+    const VEK_STATUS status = work();
+    if (taken) lorvex_release_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM);
+    return status;
+}
+
 VEK_STATUS ReadAddressBehind(VEK_ADAPTER_HANDLE handle, uint32_t pointer_word, uint32_t distance,
                              uint8_t* address) {
-    uint16_t pointer = 0;
-    const VEK_STATUS status = ReadPointer(handle, pointer_word, &pointer);
-    return status != VEK_SUCCESS ? status : ReadAddress(handle, pointer + distance, address);
+    return InOneTurn(handle, [&] {
+        uint16_t pointer = 0;
+        const VEK_STATUS status = ReadPointer(handle, pointer_word, &pointer);
+        return status != VEK_SUCCESS ? status : ReadAddress(handle, pointer + distance, address);
+    });
 }
 
 VEK_STATUS WriteAddressBehind(VEK_ADAPTER_HANDLE handle, uint32_t pointer_word, uint32_t distance,
                               const uint8_t* address) {
-    uint16_t pointer = 0;
-    VEK_STATUS status = ReadPointer(handle, pointer_word, &pointer);
-    if (status != VEK_SUCCESS) return status;
-    for (uint32_t i = 0; i < LORVEX_ADDRESS_WORDS; i++) {
-        status = VekFirstFailure(
-            status, VekWriteEeprom16(handle, pointer + distance + i, WordOf(address, i)));
-    }
-    return status;
+    return InOneTurn(handle, [&] {
+        uint16_t pointer = 0;
+        VEK_STATUS status = ReadPointer(handle, pointer_word, &pointer);
+        if (status != VEK_SUCCESS) return status;
+        for (uint32_t i = 0; i < LORVEX_ADDRESS_WORDS; i++) {
+            status = VekFirstFailure(
+                status, VekWriteEeprom16(handle, pointer + distance + i, WordOf(address, i)));
+        }
+        return status;
+    });
 }
 
 VEK_STATUS ReadLanAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address) {

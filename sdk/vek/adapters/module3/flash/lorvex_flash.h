@@ -1,6 +1,6 @@
 // The flash behind a 10 GbE controller: its set-up, ownership, serial lines and erase engine.
-// Offsets and sizes are in bytes. What a failed read gives is never written back, for all ones in the
-// flash access register would erase the part: VEK_REGISTERS_UNREACHABLE.
+// Offsets and sizes are in bytes. What a failed read gives is never written back, for all ones in
+// the flash access register would erase the part: VEK_REGISTERS_UNREACHABLE.
 #pragma once
 #include <cstdint>
 
@@ -46,7 +46,7 @@ VEK_STATUS _VekLorvexReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexSerialFlashBeginAccess(VEK_ADAPTER_HANDLE handle);
 void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle);
 
-// Tells other programs, and the other port, that the free area is being written.
+// Tells other programs, and the other port, that the free area or the shadow RAM is being written.
 // VEK_OTHER_UPDATE_IN_PROGRESS: one of them has said so, and nothing is to be ended.
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle);

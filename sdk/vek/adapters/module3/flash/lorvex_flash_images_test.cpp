@@ -9,6 +9,7 @@
 
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
+#include "module3/flash/lorvex_flash.h"
 #include "module3/flash/lorvex_image_validation.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "module3/lorvex_register_access.h"
@@ -247,8 +248,21 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
         };
         EXPECT_EQ(Write(bench, image), VEK_SUCCESS);
         EXPECT_EQ(answer, VEK_OTHER_UPDATE_IN_PROGRESS);
+
+        answer = VEK_SUCCESS;
+        WORD_LIST words = bench.Words();
+        const auto write_words = [&] {
+            return VekWriteEepromImage(bench.Handle, words.data(), words.size(), 0, nullptr);
+        };
+        EXPECT_EQ(write_words(), VEK_SUCCESS);
+        EXPECT_EQ(answer, VEK_OTHER_UPDATE_IN_PROGRESS);
         EXPECT_TRUE(bench.IsSealed());
         EXPECT_TRUE(bench.HoldsNothing());
+
+        // The mark of a program that was killed does not lock the shadow RAM for good.
+        ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
+        EXPECT_EQ(write_words(), VEK_SUCCESS);
+        EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
     }
 }
 

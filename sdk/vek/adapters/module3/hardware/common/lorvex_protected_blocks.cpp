@@ -76,11 +76,16 @@ lorvex_status lorvex_read_eeprom_protected_block_generic(lorvex_hw* hw,
     VekTraceEntry();
     if (!HaveBuffers(block, 1)) return LORVEX_FAIL_ARGUMENT;
     uint64_t start = 0;
-    const lorvex_status status = Locate(hw, *block, image, image_words, &start);
+    lorvex_status status = Locate(hw, *block, image, image_words, &start);
     if (status != LORVEX_SUCCESS) return status;
     if (image == nullptr) {
         if (start > UINT16_MAX || block->size > UINT16_MAX) return LORVEX_FAIL_EEPROM;
-        return lorvex_read_eeprom_buffer(hw, start, block->size, block->buffer);
+        status = lorvex_read_eeprom_buffer(hw, start, block->size, block->buffer);
+        if (status != LORVEX_SUCCESS || !block->behind_pointer) return status;
+        // Another port's image may have moved the section and written over its old place.
+        uint64_t now = 0;
+        status = Locate(hw, *block, nullptr, 0, &now);
+        return status == LORVEX_SUCCESS && now != start ? LORVEX_FAIL_EEPROM : status;
     }
     if (start + block->size > image_words) return LORVEX_FAIL_ARGUMENT;
     std::copy_n(image + start, block->size, block->buffer);

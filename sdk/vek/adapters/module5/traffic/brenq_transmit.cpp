@@ -149,21 +149,24 @@ void ReleaseLoadedBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& rin
 }
 
 // Loaded packets wait until somebody sends them, which may never happen. When they have the pool
-// and nothing that is under way will bring a buffer back, they are loaded no longer. False: none
-// were.
-bool UnloadRings(VEK_ADAPTER_HANDLE handle) {
-    for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
-        if (HoldsBuffers({ring->transmit.buffer_indexes, ring->count})) return false;
+// and nothing that is under way will bring a buffer back, they are loaded no longer, until `needed`
+// buffers are free for this queue. The next queues go first: a caller that loads all in turn keeps
+// what it has just loaded. False: there are still fewer.
+bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t needed) {
+    const uint32_t queues = _VekBrenqGetTxQueueCount(handle);
+    for (uint32_t i = 0; i < queues; ++i) {
+        const brenq_queue_ring& ring = *_VekBrenqTxQueue(handle, i);
+        if (HoldsBuffers({ring.transmit.buffer_indexes, ring.count})) return false;
     }
-    bool unloaded = false;
-    for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
-        if (ring->count == 0 || !HoldsBuffers({&_VekBrenqLoadedBuffer(*ring, 0), ring->count}))
+    for (uint32_t i = 1; i <= queues && _VekCountFreeTransmitBuffers(handle) < needed; ++i) {
+        const uint32_t other = (queue + i) % queues;
+        const brenq_queue_ring& ring = *_VekBrenqTxQueue(handle, other);
+        if (ring.count == 0 || !HoldsBuffers({&_VekBrenqLoadedBuffer(ring, 0), ring.count}))
             continue;
-        ReleaseLoadedBuffers(handle, *ring, queue);
-        std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
-        unloaded = true;
+        ReleaseLoadedBuffers(handle, ring, other);
+        std::memset(ring.shadow_ring, 0, ring.count * sizeof(BRENQ_SLOT));
     }
-    return unloaded;
+    return _VekCountFreeTransmitBuffers(handle) >= needed;
 }
 
 bool HasRoom(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
@@ -180,7 +183,7 @@ bool HasRoom(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
     if (has_room()) return true;
     if (!with_buffer || _VekCountFreeTransmitBuffers(handle) >= needed) return false;
     bool unloaded = false;
-    _VekBrenqWithTxRings(handle, [&] { unloaded = UnloadRings(handle); });
+    _VekBrenqWithTxRings(handle, [&] { unloaded = UnloadRings(handle, queue, needed); });
     return unloaded && has_room();
 }
 
@@ -438,8 +441,11 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     uint32_t available = 0;
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     if (_VekCountFreeTransmitBuffers(handle) == 0) {
-        // What waits on this queue must not keep the next batch from a buffer.
-        _VekBrenqWithTxRings(handle, [&] { ReleaseLoadedBuffers(handle, *ring, queue); });
+        // What waits must not keep the next batch from a buffer, least of all on its own queue.
+        _VekBrenqWithTxRings(handle, [&] {
+            ReleaseLoadedBuffers(handle, *ring, queue);
+            (void)UnloadRings(handle, queue, 1);
+        });
         (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     }
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;

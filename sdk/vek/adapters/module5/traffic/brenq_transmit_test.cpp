@@ -257,6 +257,24 @@ TEST(BrenqTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
     }
 }
 
+TEST(BrenqTransmit, ABatchTakesItsBuffersFromTheQueueThatWasLoadedFirst) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const TEST_FRAME frame = TestFrame(64 * 64);
+    uint32_t count;
+    for (const uint32_t queue : {2, 3, 4}) {  // the first one's packets take all that is left
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        count = UINT32_MAX;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, queue, frame.data(), queue == 2 ? 64 * 64 : 64, 64,
+                                 &count),
+                  VEK_SUCCESS);
+    }
+    for (const uint32_t queue : {2, 3, 4}) {
+        count = 1;
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, queue == 2 ? 0u : 1u);
+    }
+}
+
 TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

@@ -138,8 +138,11 @@ uint32_t _VekBrenqGetBufferSize() {
 }
 
 uint32_t _VekBrenqGetMaxFrameSize(VEK_ADAPTER_HANDLE handle) {
-    const uint32_t limit = brenq_read_register(_VekBrenqHw(handle), BRENQ_FRAME_LIMIT);
-    handle->MaxFrameSize =
-        std::min(_VekBrenqGetBufferSize(), GetBits(limit, BRENQ_FRAME_LIMIT_BYTES));
-    return handle->MaxFrameSize;
+    const uint32_t limit = GetBits(brenq_read_register(_VekBrenqHw(handle), BRENQ_FRAME_LIMIT),
+                                   BRENQ_FRAME_LIMIT_BYTES);
+    uint32_t size = _VekBrenqGetBufferSize();
+    if (limit != 0) size = std::min(size, limit);  // a lost read gives 0
+    // A sending thread asks for it while a receiving one reads it.
+    if (handle->MaxFrameSize != size) handle->MaxFrameSize = size;
+    return size;
 }

@@ -9,6 +9,7 @@
 #include "machine/parts/wire.h"
 #include "module5/traffic/brenq_ring_access.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -122,6 +123,18 @@ TEST(BrenqReceive, TranslatesEveryFieldOfADescriptor) {
         EXPECT_EQ(_VekBrenqReadRxDescriptor(ring, index).Extension.First, 0u);
     }
     EXPECT_EQ(bench.Handle->LastReceiveHash, 0xCAFEF00Du);
+}
+
+TEST(BrenqReceive, GivesWholeFramesAfterALostLookAtTheirLimit) {
+    BRENQ_LOOPBACK_BENCH bench("", kDriverMode);
+    FailEachStep({.Event = MACHINE_REQUEST, .Last = 1}, [&](FAILING_STEP& step) {
+        uint32_t size = 0;
+        step.Arm();
+        EXPECT_EQ(VekGetMaxFrameSize(bench.Handle, &size), VEK_SUCCESS);
+        EXPECT_TRUE(step.Disarm());
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));
+    });
 }
 
 }  // namespace

@@ -241,6 +241,9 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
                       *new_settings);
     }
     const uint32_t loopback = handle->LinkSettings.LoopbackMode;
+    // A mode that the adapter refuses would fail every later reset that brings no settings.
+    if (!_VekBrenqHasLoopbackMode(handle, loopback))
+        handle->LinkSettings.LoopbackMode = old_loopback;
     if (before.LoopbackMode != VEK_LOOPBACK_NONE && loopback == VEK_LOOPBACK_NONE &&
         !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
         VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to reset Loopback mode to non = 0x%X\n",
@@ -258,7 +261,7 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
         !state_known || (before.LoopbackMode == VEK_LOOPBACK_NONE && _VekBrenqHasQlxPhy(handle));
     if (loopback == VEK_LOOPBACK_NONE && !may_be_looped) return status;
     if (_VekBrenqSetLoopbackMode(handle, loopback)) return status;
-    // A mode that the adapter refuses would fail every later reset that brings no settings.
+    // The firmware may refuse it, too.
     if (loopback != VEK_LOOPBACK_NONE) handle->LinkSettings.LoopbackMode = old_loopback;
     VekDebugPrint(VEK_TRACE_LINK, "ERROR: Failed to set Loopback mode = 0x%X\n", loopback);
     return VEK_ADMINQ_COMMAND_FAILED;

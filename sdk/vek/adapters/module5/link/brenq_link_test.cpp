@@ -263,6 +263,17 @@ TEST(BrenqLink, AResetEntersKeepsAndLeavesALoopback) {
     }
 }
 
+TEST(BrenqLink, SettingsKeepNoLoopbackThatTheAdapterLacksWhenTheResetFailsBeforeIt) {
+    LINK_BENCH bench;
+    for (const uint32_t mode : {2, 4, 7, 1}) {
+        BrenqModelAnswer(bench.Device, 0x0601, BRENQ_MODEL_BROKEN, 1);
+        bench.Settings.LoopbackMode = mode;
+        EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_ADAPTER_RESET_FAILED);
+        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.State().LoopbackMode, mode == 1 ? 1u : 0u);
+    }
+}
+
 TEST(BrenqLink, APartitionedPortKeepsItsPhyButLoopsBack) {
     LINK_BENCH bench;
     BrenqModelAnswer(bench.Device, 0x0601, BRENQ_MODEL_BROKEN);

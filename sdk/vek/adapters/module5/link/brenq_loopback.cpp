@@ -313,6 +313,19 @@ VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     return result == BRENQ_SUCCESS ? VEK_SUCCESS : VEK_ADMINQ_COMMAND_FAILED;
 }
 
+bool _VekBrenqHasLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    switch (mode) {
+        case VEK_LOOPBACK_PHY:
+            return HasDwqlPhy(handle) || _VekBrenqHasQlxPhy(handle);
+        case VEK_LOOPBACK_EXTERNAL:
+            return HasDwqlPhy(handle);
+        case VEK_LOOPBACK_PCS:
+            return _VekBrenqHasQlxPhy(handle);
+    }
+    return mode == VEK_LOOPBACK_NONE || mode == VEK_LOOPBACK_MAC || mode == VEK_LOOPBACK_SWITCH ||
+           mode == VEK_LINK_SETTING_UNUSED;
+}
+
 bool _VekBrenqSetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_LINK);
     if (_VekBrenqHw(handle)->simulated_link) return _VekBrenqSetFpgaLoopbackMode(handle, mode);

@@ -9,6 +9,8 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
+// Also true for "none" and "unchanged", which link settings may name.
+bool _VekBrenqHasLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 // *mode is what could be found out, also after a failure.
 VEK_STATUS _VekBrenqGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode);
 // Leaves the present mode first, even for one that the adapter turns out not to have.

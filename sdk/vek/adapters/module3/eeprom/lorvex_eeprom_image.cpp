@@ -40,8 +40,6 @@ constexpr ADDRESS_PLACE kAddressPlaces[] = {
 
 constexpr uint16_t BLANK_WORD = 0xFFFF;
 constexpr uint32_t kMostMoves = 8;  // of an address that is being read
-constexpr uint32_t kUpdatePolls = 60;
-constexpr uint32_t kUpdatePollUs = 1'000'000;
 
 struct IMAGE {
     uint16_t* Words;
@@ -261,20 +259,6 @@ VEK_STATUS WriteSerialPart(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image,
     return status != VEK_SUCCESS ? status : VekUpdateAllEepromChecksums(handle);
 }
 
-// A module of the other port would meanwhile exchange pointers that are kept here, so its update is
-// waited for. Not for ever: a program that was killed leaves its mark behind.
-template <typename Work>
-VEK_STATUS WithShadowRam(VEK_ADAPTER_HANDLE handle, Work work) {
-    VEK_STATUS begun = VEK_SUCCESS;
-    (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kUpdatePolls, kUpdatePollUs, [&] {
-        begun = _VekLorvexBeginImageUpdate(handle);
-        return begun != VEK_OTHER_UPDATE_IN_PROGRESS;
-    });
-    const VEK_STATUS status = work();
-    if (begun != VEK_SUCCESS) return status;
-    return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
-}
-
 VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, bool takes_buffers) {
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
         ADDRESS_MOVES moves = {};
@@ -448,7 +432,8 @@ VEK_STATUS _VekLorvexWriteSharedEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t*
                    ? WriteSerialPart(handle, words, current)
                    : WriteShadowRam(handle, words, takes_buffers);
     };
-    return handle->MacType >= VEK_MAC_V344 ? WithShadowRam(handle, write) : write();
+    // A module of the other port would meanwhile exchange pointers that are kept here.
+    return WithShadowRam(handle, write);
 }
 
 VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -462,12 +447,15 @@ VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16
     const IMAGE words = {image, word_count};
     OWN_ADDRESSES own;
     SaveOwnAddresses(handle, words, &own);
-    const VEK_STATUS status = blocks != nullptr
-                                  ? MergeGivenBlocks(hw, words, current, given)
-                                  : MergeBlocksOfKinds(hw, words, current, block_kinds);
-    if (status == VEK_SUCCESS) TakeOwnAddressesBack(words, own);
-    if (status != VEK_SUCCESS || write != 1) return status;
-    return VekWriteEepromImage(handle, image, word_count, 1, current);
+    const auto merge = [&] {
+        const VEK_STATUS status = blocks != nullptr
+                                      ? MergeGivenBlocks(hw, words, current, given)
+                                      : MergeBlocksOfKinds(hw, words, current, block_kinds);
+        if (status == VEK_SUCCESS) TakeOwnAddressesBack(words, own);
+        if (status != VEK_SUCCESS || write != 1) return status;
+        return VekWriteEepromImage(handle, image, word_count, 1, current);
+    };
+    return WithShadowRam(handle, merge);
 }
 
 VEK_STATUS _VekLorvexWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,

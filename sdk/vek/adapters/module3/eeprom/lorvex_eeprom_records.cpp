@@ -2,6 +2,7 @@
 
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
+#include "module3/flash/lorvex_flash.h"
 #include "module3/hardware/common/lorvex_nvm_version.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/common/lorvex_words.h"
@@ -180,15 +181,18 @@ VEK_STATUS _VekLorvexReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t k
 
 VEK_STATUS _VekLorvexWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                              const uint8_t* address) {
-    switch (kind) {
-        case LORVEX_ADDRESS_KIND_LAN:
-            return WriteLanAddress(handle, address);
-        case LORVEX_ADDRESS_KIND_SAN:
-            return WriteSanAddress(handle, address);
-        case LORVEX_ADDRESS_KIND_WORD6:
-            return _VekLorvexWriteWord6MacAddress(handle, nullptr, 0, address);
-    }
-    return VEK_FEATURE_NOT_SUPPORTED;
+    // Another port's image would write the old address back.
+    return WithShadowRam(handle, [&] {
+        switch (kind) {
+            case LORVEX_ADDRESS_KIND_LAN:
+                return WriteLanAddress(handle, address);
+            case LORVEX_ADDRESS_KIND_SAN:
+                return WriteSanAddress(handle, address);
+            case LORVEX_ADDRESS_KIND_WORD6:
+                return _VekLorvexWriteWord6MacAddress(handle, nullptr, 0, address);
+        }
+        return VEK_FEATURE_NOT_SUPPORTED;
+    });
 }
 
 VEK_STATUS _VekLorvexReadMacAddressByKind(VEK_ADAPTER_HANDLE handle, uint32_t kind,

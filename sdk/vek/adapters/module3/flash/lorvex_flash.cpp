@@ -71,6 +71,8 @@ constexpr uint32_t kErasePollUs = 1'000;
 constexpr uint32_t kSectorsPerTurn = 4;
 constexpr uint32_t kOwnershipTries = 10;
 constexpr uint32_t kOwnershipPauseUs = 800'000;
+constexpr uint32_t kUpdatePolls = 60;
+constexpr uint32_t kUpdatePollUs = 1'000'000;
 constexpr uint32_t kPhyStartMs = 1'000;
 
 constexpr VEK_DEBUG_MASK TRACE_SETUP = VEK_TRACE_FLASH | VEK_TRACE_INIT;
@@ -413,6 +415,16 @@ VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
     (void)lorvex_get_swfw_sync_semaphore(hw);  // the bit has to go even without the lock
     const VEK_STATUS status = GiveBitBack(handle, hw->mac_regs->firmware_sync, SYNC_IMAGE_UPDATE);
     lorvex_release_swfw_sync_semaphore(hw);
+    return status;
+}
+
+VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle) {
+    if (handle->MacType < VEK_MAC_V344) return VEK_NOT_IMPLEMENTED;
+    VEK_STATUS status = VEK_SUCCESS;
+    (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kUpdatePolls, kUpdatePollUs, [&] {
+        status = _VekLorvexBeginImageUpdate(handle);
+        return status != VEK_OTHER_UPDATE_IN_PROGRESS;
+    });
     return status;
 }
 

@@ -60,6 +60,19 @@ VEK_STATUS WithImageUpdate(VEK_ADAPTER_HANDLE handle, Work work) {
     return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
 }
 
+// _VekLorvexBeginImageUpdate for work that can wait for another's update: a minute at most, since a
+// program that was killed leaves its mark behind. After a failure the work begins without a mark.
+VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle);
+
+// Runs `work`, which reads words of a shadow RAM and writes what depends on them, while no other
+// port does so. Before the V344 there is no shadow RAM, and nobody waits.
+template <typename Work>
+VEK_STATUS WithShadowRam(VEK_ADAPTER_HANDLE handle, Work work) {
+    const bool marked = _VekLorvexAwaitImageUpdate(handle) == VEK_SUCCESS;
+    const VEK_STATUS status = work();
+    return marked ? VekFirstFailure(status, _VekLorvexEndImageUpdate(handle)) : status;
+}
+
 // ---- Writing and erasing
 
 // For writes through the window.

@@ -259,9 +259,14 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
         EXPECT_TRUE(bench.IsSealed());
         EXPECT_TRUE(bench.HoldsNothing());
 
-        // The mark of a program that was killed does not lock the shadow RAM for good.
+        // Both wait for another update, but not for ever for that of a program that was killed.
         ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
-        EXPECT_EQ(write_words(), VEK_SUCCESS);
+        const uint8_t address[] = {2, 3, 4, 5, 6, 7};
+        const auto write_address = [&] {
+            return VekWriteMacAddressToEeprom(bench.Handle, 0, address);
+        };
+        EXPECT_GE(MillisecondsOf([&] { EXPECT_EQ(write_words(), VEK_SUCCESS); }), 60'000u);
+        EXPECT_GE(MillisecondsOf([&] { EXPECT_EQ(write_address(), VEK_SUCCESS); }), 60'000u);
         EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
     }
 }

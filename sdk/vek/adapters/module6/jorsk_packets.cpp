@@ -124,7 +124,7 @@ void TakeBack(VEK_JORSK_TX_QUEUE& ring, uint32_t count) {
 // All that moves a ring on or gives its buffers back: it may meet a queue in need of buffers, which
 // looks at every ring.
 template <typename Work>
-VEK_STATUS WithRings(VEK_ADAPTER_HANDLE handle, Work work) {
+auto WithRings(VEK_ADAPTER_HANDLE handle, Work work) {
     const SPIN_LOCK_HELD held(&JorskOf(handle)->TxRingsLock);
     return work();
 }
@@ -223,12 +223,35 @@ void ReclaimFromAll(VEK_ADAPTER_HANDLE handle) {
 
 // ---- Sending
 
+// Loaded packets keep their buffers until somebody sends them, which may never happen. When nothing
+// in flight will bring a buffer back, up to `queues` behind this one are unloaded, until `wanted`
+// buffers are free. The next one was loaded first when the queues took turns.
+void Unload(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t queues, uint32_t wanted) {
+    ReclaimFromAll(handle);
+    VEK_JORSK_ADAPTER_INTERFACE* jorsk = JorskOf(handle);
+    for (uint32_t other = 0; other < jorsk->TxQueueCount; ++other) {
+        const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, other);
+        for (uint32_t n = ring.LoadedCount; IsSetUp(ring) && n < ring.DescriptorCount; ++n) {
+            if (ring.BufferSlots[IndexAhead(ring, n)] != VEK_NO_TRANSMIT_BUFFER) return;
+        }
+    }
+    for (uint32_t n = 1; n <= queues && _VekCountFreeTransmitBuffers(handle) < wanted; ++n) {
+        const uint32_t other = (queue + n) % jorsk->TxQueueCount;
+        VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, other);
+        if (ring.LoadedCount == 0) continue;
+        for (; ring.LoadedCount != 0; --ring.LoadedCount) {
+            JorskReleaseSlot(handle, other, IndexAhead(ring, ring.LoadedCount - 1));
+        }
+        jorsk->TxRingRepeats[other] = 0;
+    }
+}
+
 // A buffer of the pool with the packet in it, or VEK_NO_TRANSMIT_BUFFER.
 uint32_t CopyToBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
                       uint32_t length) {
     uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
     if (buffer == VEK_NO_TRANSMIT_BUFFER) {
-        ReclaimFromAll(handle);
+        Unload(handle, queue, JorskOf(handle)->TxQueueCount - 1, 1);
         buffer = _VekGetFreeTransmitBuffer(handle, queue);
     }
     if (buffer != VEK_NO_TRANSMIT_BUFFER) {
@@ -260,11 +283,20 @@ VEK_STATUS Place(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, 
 VEK_STATUS Send(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
                 VEK_JORSK_TX_DESCRIPTOR* descriptor) {
     VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
-    ring.FreeCount = 0;
-    (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &ring.FreeCount);
     const uint32_t needed =
         kFreeForLastDescriptor + !GetBits(descriptor->Flags, JORSK_TX_FLAGS_LAST);
-    if (ring.FreeCount < needed || !IsSetUp(ring)) return VEK_RESOURCE_UNAVAILABLE;
+    const auto has_room = [&] {
+        ring.FreeCount = 0;
+        (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &ring.FreeCount);
+        return ring.FreeCount >= needed;
+    };
+    bool ready = has_room();
+    if (!ready && IsSetUp(ring) && _VekCountFreeTransmitBuffers(handle) < needed) {
+        WithRings(handle,
+                  [&] { Unload(handle, queue, JorskOf(handle)->TxQueueCount, UINT32_MAX); });
+        ready = has_room();
+    }
+    if (!ready || !IsSetUp(ring)) return VEK_RESOURCE_UNAVAILABLE;
 
     const uint32_t index = ring.NextToUse;
     const bool pushes = handle->TransmitMode != JORSK_PULL_MODE;
@@ -568,11 +600,12 @@ VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_TRANSMIT, "TX Packet Count = %d\n", std::min(*count, free));
     }
 
-    const uint32_t wanted = std::min({*count, free, LoadedPackets(handle, queue)});
+    const uint32_t room = std::min(*count, free);
     *count = 0;
     if (status != VEK_SUCCESS) return status;
     // Until the tail is written, head and tail make the burst look sent.
     return WithRings(handle, [&] {
+        const uint32_t wanted = std::min(room, LoadedPackets(handle, queue));
         for (; *count < wanted; ++*count) {
             const VEK_STATUS handed_over = HandOver(handle, queue, *count + 1);
             if (handed_over != VEK_SUCCESS) return handed_over;

@@ -32,12 +32,13 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
 
 // ---- Bursts. *count becomes the number of descriptors loaded, or sent.
 
-// Fills descriptors with the packets in turn, in place of any that were loaded before. In a ring that
-// was loaded whole, the others stay.
+// Fills descriptors with the packets in turn, in place of any that were loaded before. In a ring
+// that was loaded whole, the others stay.
 VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Without data it sends what is loaded; a ring that was loaded whole can be sent again and again.
-// One descriptor always stays the host's.
+// One descriptor always stays the host's. What is loaded but not sent is lost when another packet
+// would find the pool empty for good.
 VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

@@ -298,6 +298,41 @@ TEST(JorskTraffic, EveryQueueSendsAfterBurstsOnTheOthers) {
     }
 }
 
+TEST(JorskTraffic, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
+    for (const uint32_t buffers : {0, 32}) {
+        LOOP_BENCH bench(JORSK_PULL_MODE, buffers);
+        const auto load = [&](uint32_t queue, uint32_t count) {
+            return VekLoadPackets(bench.Handle, queue, TestFrame(64, count).data(), 64, 64, &count);
+        };
+        const auto loaded = [&](uint32_t queue) {
+            uint32_t count = UINT32_MAX;
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
+            return count;
+        };
+        // Each descriptor of four rings gets a packet of its own, and all queues' rings get one.
+        for (uint32_t queue = 9; queue < 13; ++queue) {
+            for (uint32_t left = 33; left > 0; --left) ASSERT_EQ(load(queue, left), VEK_SUCCESS);
+        }
+        for (uint32_t n = 0; n < 128; ++n) {
+            ASSERT_EQ(load((50 + n) % 128, UINT32_MAX), VEK_SUCCESS) << n;
+        }
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(bench.Handle), 0u);
+        bench.Pause(true);
+        EXPECT_EQ(loaded(49), 31u);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60), 5), VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(loaded(48), 31u);
+        bench.Pause(false);
+        EXPECT_EQ(bench.Drain(), 62u);
+
+        for (const uint32_t queue : {48, 49}) ASSERT_EQ(load(queue, UINT32_MAX), VEK_SUCCESS);
+        for (uint32_t n = 0; n < 40; ++n) {
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n), 5), VEK_SUCCESS) << n;
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n));
+        }
+        EXPECT_EQ(loaded(49), 0u);
+    }
+}
+
 TEST(JorskTraffic, ARingThatIsSentAgainAndAgainKeepsItsPacketsWhileOthersSend) {
     for (const uint32_t method : {0, 2}) {
         LOOP_BENCH bench;

@@ -3,6 +3,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/hardware/brenq_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
@@ -46,7 +47,11 @@ brenq_status run_read(brenq_hw* hw, uint32_t command, const char* timeout_messag
                       uint16_t* value) {
     const brenq_status status = run(hw, command, timeout_message);
     if (status != BRENQ_SUCCESS) return status;
-    const uint32_t data = brenq_read_register(hw, BRENQ_MDIO_DATA(brenq_mdio_port(hw)));
+    uint32_t data = 0;  // an empty bus may read all ones
+    if (_VekReadConfirmedMacRegister32(hw->adapter, BRENQ_MDIO_DATA(brenq_mdio_port(hw)), &data) !=
+        VEK_SUCCESS) {
+        return BRENQ_FAILED;
+    }
     *value = GetBits(data, BRENQ_MDIO_DATA_READ);
     return BRENQ_SUCCESS;
 }
@@ -71,8 +76,9 @@ struct phy_led {
 };
 
 phy_led led_of_own_port(brenq_hw* hw, uint16_t reg) {
-    const uint32_t port = GetBits(brenq_read_register(hw, BRENQ_PORT), BRENQ_PORT_NUMBER);
-    return {hw, brenq_get_phy_mdio_address(hw, port), reg};
+    uint32_t port = 0;
+    (void)brenq_read_confirmed(hw, BRENQ_PORT, &port);
+    return {hw, brenq_get_phy_mdio_address(hw, GetBits(port, BRENQ_PORT_NUMBER)), reg};
 }
 
 brenq_status read_led(const phy_led& led, uint16_t* value) {
@@ -126,7 +132,8 @@ brenq_status brenq_write_phy_register_c45(brenq_hw* hw, uint8_t device, uint16_t
 }
 
 uint8_t brenq_get_phy_mdio_address(brenq_hw* hw, uint32_t port) {
-    const uint32_t addresses = brenq_read_register(hw, BRENQ_PHY_ADDRESSES(brenq_mdio_port(hw)));
+    uint32_t addresses = 0;
+    (void)brenq_read_confirmed(hw, BRENQ_PHY_ADDRESSES(brenq_mdio_port(hw)), &addresses);
     return BRENQ_PHY_ADDRESS_OF(addresses, port);
 }
 

@@ -1,7 +1,10 @@
 #include "module5/phy/brenq_phy.h"
 
+#include <algorithm>
+
 #include "module5/hardware/brenq_mdio.h"
 #include "module5/phy/brenq_phy_fixture.h"
+#include "testing/computer_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -88,6 +91,26 @@ TEST(BrenqPhy, SendsTheFramesOfItsClause) {
         EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 9, &value), VEK_SUCCESS);
         EXPECT_EQ(value, 0x1234);
         EXPECT_EQ(LoggedWritesTo(kMdioCommand), c.frames);
+    }
+}
+
+TEST(BrenqPhy, NoLostReadIsWrittenBack) {
+    BRENQ_PHY_BENCH bench(kCopperAdapter, kDriverMode);
+    const auto reset_and_blink = [&] {
+        bench.Phy(1, 0) = 0x2040;
+        (void)VekResetPhy(bench.Handle);
+        (void)VekBlinkAdapterLeds(bench.Handle, 5, 0);
+        return BrenqModelTakePhyWrites(bench.Device);
+    };
+    const PHY_WRITES usual = reset_and_blink();
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            bench.Phy(30, 0xC431) = 0xE3;
+            step.Arm();
+            for (const MACHINE_PHY_WRITE& row : reset_and_blink()) {
+                EXPECT_EQ(std::ranges::count(usual, row), 1) << row.Register << " " << row.Value;
+            }
+        });
     }
 }
 

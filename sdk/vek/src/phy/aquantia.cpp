@@ -1,5 +1,7 @@
 #include "phy/aquantia.h"
 
+#include <cstring>
+
 #include "adapter.h"
 #include "phy/external_phy.h"
 #include "storage/keeping.h"
@@ -269,6 +271,19 @@ VEK_STATUS _VekAquantiaAcquirePhyFlash(VEK_ADAPTER_HANDLE handle) {
     return steps.Status;
 }
 
+VEK_STATUS GiveFlashBack(VEK_ADAPTER_HANDLE handle) {
+    STEPS steps = {handle};
+    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_STALL, kCantWriteGlobalControl);
+    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_RESET, kCantWriteGlobalControl);
+    if (steps.Good()) VekDelayMilliseconds(kReleaseDelayMs);
+    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_RUN, kCantWriteGlobalControl);
+    const uint16_t control = steps.Read(NVR_CONTROL, kCantReadControl);
+    steps.Write(NVR_CONTROL, control & ~NVR_HOST, kCantWriteControl);
+    steps.Write(PROVISIONING_3, PROVISIONING_3_PHY,
+                "Can't write PHY NVR provisioning 3 register.\n");
+    return steps.Status;
+}
+
 // ---- Commands of the flash. Each leaves its own byte counts in the configuration.
 
 VEK_STATUS _VekAquantiaGetPhyFlashControl(VEK_ADAPTER_HANDLE handle, uint16_t* flash_status) {
@@ -450,8 +465,11 @@ VEK_STATUS WriteByteInPage(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t v
         return ReadBytes(handle, start, page, length, nullptr);
     };
     const auto write = [&](uint32_t start, uint32_t length, const uint8_t* page) {
-        const VEK_STATUS status = WritePage(handle, start, page, length);
-        if (status == VEK_SUCCESS) return status;
+        uint8_t written[PAGE_BYTES];
+        VEK_STATUS status = WritePage(handle, start, page, length);
+        if (status == VEK_SUCCESS) status = read(start, length, written);
+        if (status == VEK_SUCCESS && std::memcmp(written, page, length) == 0) return status;
+        status = VekFirstFailure(status, VEK_FLASH_WRITE_FAILED);
         // Half a page may have gone out. The part programs it when the next command comes, which
         // has to wait for the one that was not seen to end.
         (void)WaitForCommand(handle);
@@ -509,16 +527,9 @@ VEK_STATUS _VekAquantiaPreparePhyFlash(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekAquantiaReleasePhyFlash(VEK_ADAPTER_HANDLE handle) {
     _VekTraceExternalPhyEntry();
-    STEPS steps = {handle};
-    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_STALL, kCantWriteGlobalControl);
-    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_RESET, kCantWriteGlobalControl);
-    if (steps.Good()) VekDelayMilliseconds(kReleaseDelayMs);
-    steps.Write(GLOBAL_CONTROL_2, GLOBAL_CONTROL_2_RUN, kCantWriteGlobalControl);
-    const uint16_t control = steps.Read(NVR_CONTROL, kCantReadControl);
-    steps.Write(NVR_CONTROL, control & ~NVR_HOST, kCantWriteControl);
-    steps.Write(PROVISIONING_3, PROVISIONING_3_PHY,
-                "Can't write PHY NVR provisioning 3 register.\n");
-    return steps.Status;
+    const VEK_STATUS status = GiveFlashBack(handle);
+    // Given back half, the flash would leave the PHY stalled and its port without a link.
+    return status == VEK_SUCCESS ? status : GiveFlashBack(handle);
 }
 
 VEK_STATUS _VekAquantiaDetectPhyFlash(VEK_ADAPTER_HANDLE handle) {

@@ -217,14 +217,13 @@ TEST(AquantiaFlash, AByteLeavesItsPageAloneWhicheverAccessFails) {
     }
 }
 
-// The polls of a busy bit ask again, and the image write does not report its clean-up.
+// The polls of a busy bit ask again, and so does the release.
 TEST(AquantiaFlash, ALostAccessIsReportedOrTheImageIsWhole) {
     BENCH bench;
     ASSERT_EQ(bench.Detect(), VEK_SUCCESS);
     bench.Flash.CommandTime = bench.Flash.EraseTime = bench.Flash.ByteTime = 0;
     const BYTES image = Pattern(256);
     const auto fail = [&](uint32_t n) { return LorvexModelFailMdioCycle(bench.Device, n); };
-    uint32_t left_held = 0;
     FailEachStep({.Stride = 2, .Switch = fail}, [&](FAILING_STEP& step) {
         bench.Flash.Bytes.assign(256, 0);
         step.Arm();
@@ -234,15 +233,9 @@ TEST(AquantiaFlash, ALostAccessIsReportedOrTheImageIsWhole) {
             EXPECT_EQ(status, VEK_SUCCESS);
         }
         EXPECT_FALSE(bench.Handle->PhyFlash.Owned);
-        if (status != VEK_SUCCESS) {
-            EXPECT_TRUE(bench.PhyHasItsFlash());
-            return;
-        }
-        EXPECT_EQ(bench.Stored(256), image);
-        left_held += !bench.PhyHasItsFlash();
+        EXPECT_TRUE(bench.PhyHasItsFlash());
+        EXPECT_TRUE(status != VEK_SUCCESS || bench.Stored(256) == image);
     });
-    EXPECT_EQ(left_held, 6u);  // the accesses of the release itself
-    EXPECT_TRUE(bench.PhyHasItsFlash());
 }
 
 }  // namespace

@@ -95,21 +95,42 @@ TEST(BrenqAquantia, AFailedAcquisitionLeavesNothingTaken) {
     });
 }
 
-TEST(BrenqAquantia, AByteLeavesItsPageAloneWhicheverRequestIsLost) {
+TEST(BrenqAquantia, NoLostRequestKeepsThePhyFromItsFlashOrTheFirmware) {
     BRENQ_PHY_BENCH bench(kCopperAdapter, kDriverMode);
-    FlashOfPort0().Id = MACHINE_BUFFERED_PHY_FLASH;
-    BYTES before(256);
-    for (size_t i = 0; i < before.size(); i++) before[i] = static_cast<uint8_t>(7 * i);
-    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 331}, [&](FAILING_STEP& step) {
-        std::ranges::copy(before, FlashOfPort0().Bytes.begin());
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
         step.Arm();
-        const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0xFE, 0x5A);
-        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        BYTES found(FlashOfPort0().Bytes.begin(), FlashOfPort0().Bytes.begin() + before.size());
-        EXPECT_TRUE(found[0xFE] == 0x5A || status != VEK_SUCCESS);
-        found[0xFE] = before[0xFE];
-        EXPECT_EQ(found, before);
+        if (VekAcquirePhyFlashOwnership(bench.Handle) == VEK_SUCCESS) {
+            (void)VekReleasePhyFlashOwnership(bench.Handle);
+        }
+        step.Disarm();
+        EXPECT_TRUE(AllIsGivenBack(bench));
     });
+}
+
+TEST(BrenqAquantia, AByteLeavesItsPageAloneWhicheverAccessIsLost) {
+    struct {
+        const char* more;
+        FAILURE_PLAN plan;
+    } const cases[] = {
+        {kDriverMode, {.Event = MACHINE_REQUEST, .Stride = 331}},
+        {"", {.Event = MACHINE_WRITE, .Stride = 97}},
+    };
+    for (const auto& c : cases) {
+        BRENQ_PHY_BENCH bench(kCopperAdapter, c.more);
+        FlashOfPort0().Id = MACHINE_BUFFERED_PHY_FLASH;
+        BYTES before(256);
+        for (size_t i = 0; i < before.size(); i++) before[i] = static_cast<uint8_t>(7 * i);
+        FailEachStep(c.plan, [&](FAILING_STEP& step) {
+            std::ranges::copy(before, FlashOfPort0().Bytes.begin());
+            step.Arm();
+            const VEK_STATUS status = VekWritePhyFlash8(bench.Handle, 0xFE, 0x5A);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            BYTES found(FlashOfPort0().Bytes.begin(), FlashOfPort0().Bytes.begin() + before.size());
+            EXPECT_TRUE(found[0xFE] == 0x5A || status != VEK_SUCCESS);
+            found[0xFE] = before[0xFE];
+            EXPECT_EQ(found, before);
+        });
+    }
 }
 
 TEST(BrenqAquantia, APhyOfClause22HasNoFlashAndLeavesI2CAlone) {

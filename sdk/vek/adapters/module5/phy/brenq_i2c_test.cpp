@@ -96,7 +96,9 @@ TEST(BrenqI2C, TheNextTransferMakesUpForAFailedRelease) {
     BRENQ_PHY_BENCH bench;
     uint32_t commands = 0;
     BrenqModelSwitches(bench.Device).Intercept = [&](BRENQ_MODEL_COMMAND& command) {
-        if (command.Request.Opcode() != 0x0622 || ++commands != 2) return false;
+        if (command.Request.Opcode() != 0x0622) return false;
+        ++commands;
+        if (commands != 2 && commands != 3) return false;  // the release asks twice
         command.Answer.Put(6, 2, BRENQ_MODEL_BROKEN);
         return true;
     };

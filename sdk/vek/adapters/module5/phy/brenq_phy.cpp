@@ -245,7 +245,10 @@ VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_
         "ERROR: Failed to get NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
     status = _VekBrenqSetPhyDebugMode(handle, 1, stop_link_management);
-    if (status != VEK_SUCCESS && !handle->PhyFlash.Owned) (void)VekReleaseFlashOwnership(handle);
+    if (status != VEK_SUCCESS && !handle->PhyFlash.Owned) {
+        (void)_VekBrenqSetPhyDebugMode(handle, 0, 0);  // only the answer may have been lost
+        (void)VekReleaseFlashOwnership(handle);
+    }
     return VekTraceFailure(status, BRENQ_TRACE_PHY,
                            "ERROR: Failed to turn off FW link management.\n");
 }
@@ -257,10 +260,13 @@ VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekBrenqReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTracePhyEntry();
-    const VEK_STATUS status = VekTraceFailure(
+    VEK_STATUS status = VekTraceFailure(
         VekReleaseFlashOwnership(handle), BRENQ_TRACE_PHY,
         "ERROR: Failed to release NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
-    return VekTraceFailure(_VekBrenqSetPhyDebugMode(handle, 0, 0), BRENQ_TRACE_PHY,
+    status = _VekBrenqSetPhyDebugMode(handle, 0, 0);
+    // Once more, or the port would stay without a link.
+    if (status != VEK_SUCCESS) status = _VekBrenqSetPhyDebugMode(handle, 0, 0);
+    return VekTraceFailure(status, BRENQ_TRACE_PHY,
                            "ERROR: Failed to turn on FW link management.\n");
 }

@@ -45,17 +45,56 @@ bool IsSegmenting(VEK_ADAPTER_HANDLE handle) {
            (handle->Configuration.Packet & K30X_PACKET_TCP);
 }
 
+// ---- Buffers of packets that were loaded and never sent
+
+template <typename Work>
+void ForEachDescriptor(VEK_ADAPTER_HANDLE handle, Work work) {
+    for (uint32_t queue = 0; VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue); ++queue) {
+        if (!K30xIsRingInUse(control)) continue;
+        for (uint32_t i = 0; i < control->descriptor_count; ++i) work(control, queue, i);
+    }
+}
+
+// Loaded packets wait until somebody sends them, which may never happen. When they have the pool
+// and nothing that is under way will bring a buffer back, they are loaded no longer. False: there
+// are `needed` buffers, or will be.
+bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t needed) {
+    if (_VekCountFreeTransmitBuffers(handle) >= needed) return false;
+    bool under_way = false;
+    bool unloaded = false;
+    K30xWithTxRings(handle, [&] {
+        ForEachDescriptor(handle, [&](auto* control, uint32_t, uint32_t index) {
+            // That at the tail may have the buffer of a frame that was sent long ago.
+            under_way |= control->buffer_indices[index] != VEK_NO_TRANSMIT_BUFFER &&
+                         !(K30xLoaded(control, index) & K30X_LOADED_UNSENT) &&
+                         index != control->next_to_use;
+        });
+        if (under_way) return;
+        ForEachDescriptor(handle, [&](auto* control, uint32_t queue, uint32_t index) {
+            if (!(K30xLoaded(control, index) & K30X_LOADED_UNSENT)) return;
+            K30xLoaded(control, index) = K30X_NOT_LOADED;
+            K30xReleaseBufferOf(handle, control, queue, index);
+            unloaded = true;
+        });
+    });
+    return unloaded;
+}
+
 // ---- One descriptor
 
 // A count that fails stays 0.
 bool HasRoomFor(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
                 const VEK_K30X_DESCRIPTOR& descriptor, bool with_packet) {
-    uint32_t free = 0;
-    (void)(with_packet ? _VekGetTransmitResourceCountOnQueue(handle, queue, &free)
-                       : _VekK30xGetTransmitDescriptorCountOnQueue(handle, queue, &free));
-    control->free_count = free;
-    return free > kReservedDescriptors ||
-           (free == kReservedDescriptors && (descriptor.Word[2] & K30X_TX_END_OF_PACKET));
+    const bool last = (descriptor.Word[2] & K30X_TX_END_OF_PACKET) != 0;
+    const uint32_t needed = kReservedDescriptors + (last ? 0 : 1);
+    const auto has_room = [&] {
+        uint32_t free = 0;
+        (void)(with_packet ? _VekGetTransmitResourceCountOnQueue(handle, queue, &free)
+                           : _VekK30xGetTransmitDescriptorCountOnQueue(handle, queue, &free));
+        control->free_count = free;
+        return free >= needed;
+    };
+    return has_room() || (with_packet && UnloadRings(handle, needed) && has_room());
 }
 
 // *taken is the packet's buffer in the pool.

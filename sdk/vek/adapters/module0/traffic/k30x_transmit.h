@@ -28,7 +28,8 @@ VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 
 // Fills *count descriptors from the tail on with the packets of `data`, over and over, and leaves
 // the tail alone. *count becomes the number filled; 0xFFFFFFFF asks for the whole ring, of which
-// frames that wait keep their part.
+// frames that wait keep their part. Packets that were loaded and never sent are lost when a single
+// one would find the pool empty for good.
 VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                uint32_t length, uint32_t packet_length, uint32_t* count);
 // Loads `data` unless it is null, then sends what is loaded. *count becomes the number sent. A ring

@@ -286,6 +286,27 @@ TEST(K30xTransmit, OnlyTheNextBatchOfAQueueReplacesOneThatWaits) {
     }
 }
 
+TEST(K30xTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
+    for (const uint32_t method : {1, 2, 4}) {
+        SCOPED_TRACE(method);
+        K30X_LOOP_BENCH bench(K30X_K366, 1);
+        UseMethod(bench, method);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});
+        const TEST_FRAME data(7 * 80);
+        uint32_t count = 0;
+        for (uint32_t queue = 1; FreeBuffers(bench) != 0; ++queue) {
+            count = 7;
+            ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+            ASSERT_EQ(VekLoadPackets(bench.Handle, queue, data.data(), data.size(), 80, &count),
+                      VEK_SUCCESS);
+        }
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(90)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(90));
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 1, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 0u);
+    }
+}
+
 TEST(K30xTransmit, PartOfARingIsSentOnce) {
     K30X_LOOP_BENCH bench(K30X_K365, 1);
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});

@@ -1,6 +1,7 @@
 #include "module3/traffic/lorvex_transmit.h"
 
 #include <cstring>
+#include <span>
 
 #include "module3/traffic/lorvex_offload_descriptors.h"
 #include "module3/traffic/lorvex_queues.h"
@@ -194,6 +195,39 @@ void ReclaimBuffers(VEK_ADAPTER_HANDLE handle, LORVEX_FORM form) {
     }
 }
 
+// Loaded packets wait until somebody sends them, which may never happen. When they have the pool
+// and nothing that is under way will bring a buffer back, they are loaded no longer. False: there
+// are `needed` buffers, or will be.
+bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t needed) {
+    if (_VekCountFreeTransmitBuffers(handle) >= needed) return false;
+    const auto for_each_ring = [handle](auto work) {
+        for (uint32_t queue = 0; queue < _VekLorvexInterface(handle)->TxQueueCount; ++queue) {
+            lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
+            if (ring != nullptr) work(ring->transmit, queue);
+        }
+    };
+    bool unloaded = false;
+    _VekLorvexWithTxRings(handle, [&] {
+        bool under_way = false;
+        for_each_ring([&](const lorvex_transmit_state& state, uint32_t) {
+            const std::span indexes(state.buffer_indexes, state.count);
+            const auto none = std::ranges::count(indexes, VEK_NO_TRANSMIT_BUFFER);
+            under_way |= state.count - none > state.unsent;
+        });
+        if (under_way) return;
+        for_each_ring([&](lorvex_transmit_state& state, uint32_t queue) {
+            if (state.unsent == 0) return;
+            for (uint32_t i = 0; i < state.count; ++i) {
+                _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
+            }
+            state.unsent = 0;
+            state.repeats = false;
+            unloaded = true;
+        });
+    });
+    return unloaded;
+}
+
 // ---- Posting
 
 // The pool entry that holds the packet now, or VEK_NO_TRANSMIT_BUFFER.
@@ -211,16 +245,20 @@ uint32_t CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packe
 
 bool HasRoom(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t queue, bool with_buffer,
              bool end_of_packet, LORVEX_FORM form) {
+    const uint32_t needed = kNeededAtEndOfPacket + (end_of_packet ? 0 : 1);
     uint32_t& free = ring->transmit.free_count;
-    free = 0;
-    if (with_buffer) {
-        (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &free);
-    } else if (form == LORVEX_FORM::INVERTED) {
-        (void)_VekLorvexV128Rev0TransmitDescriptorCountOnQueue(handle, queue, &free);
-    } else {
-        (void)_VekLorvexGetTransmitDescriptorCountOnQueue(handle, queue, &free);
-    }
-    return free >= kNeededAtEndOfPacket + (end_of_packet ? 0 : 1);
+    const auto has_room = [&] {
+        free = 0;
+        if (with_buffer) {
+            (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &free);
+        } else if (form == LORVEX_FORM::INVERTED) {
+            (void)_VekLorvexV128Rev0TransmitDescriptorCountOnQueue(handle, queue, &free);
+        } else {
+            (void)_VekLorvexGetTransmitDescriptorCountOnQueue(handle, queue, &free);
+        }
+        return free >= needed;
+    };
+    return has_room() || (with_buffer && UnloadRings(handle, needed) && has_room());
 }
 
 // The payload length of a packet to be segmented is that of its description.
@@ -570,6 +608,9 @@ VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
     GiveWay(handle, queue);
     uint32_t available = 0;
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
+    if (UnloadRings(handle, 1)) {
+        (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
+    }
     if (packet_length == 0 || packet_length > length || !FitsBuffer(handle, packet_length)) {
         return VEK_INVALID_PARAMETER;
     }

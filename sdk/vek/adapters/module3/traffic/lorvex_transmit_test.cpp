@@ -283,6 +283,35 @@ TEST(LorvexTransmit, FinishedBurstsOfOtherQueuesLeaveBuffersForAll) {
     }
 }
 
+TEST(LorvexTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
+    for (const uint32_t method : {1, 2, 4}) {
+        SCOPED_TRACE(method);
+        const LORVEX_LOOPBACK_BENCH bench({.Method = method});
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        const auto load = [&](uint32_t queue, uint32_t packets) {
+            const TEST_FRAME all = Frames(packets, 70);
+            uint32_t count = 0xFFFF'FFFF;
+            ASSERT_EQ(VekSetCurrentTxQueue(handle, queue), VEK_SUCCESS);
+            ASSERT_EQ(VekLoadPackets(handle, queue, all.data(), all.size(), 70, &count),
+                      VEK_SUCCESS);
+        };
+        for (uint32_t queue = 0; queue < 128; ++queue) load(queue, 1);
+        EXPECT_EQ(_VekCountFreeTransmitBuffers(handle), 0u);
+        LorvexModelHoldTransmit(bench.Device, true);
+        uint32_t count = 4;
+        EXPECT_EQ(VekTransmitPackets(handle, 9, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(handle, TestFrame(80), 5), VEK_RESOURCE_UNAVAILABLE);
+        for (const uint32_t loaded : {1, 0}) {
+            count = 1;
+            EXPECT_EQ(VekTransmitPackets(handle, 7, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, loaded);
+            LorvexModelHoldTransmit(bench.Device, false);
+            EXPECT_EQ(SendTestFrame(handle, TestFrame(80), 5), VEK_SUCCESS);
+        }
+        for (uint32_t queue = 0; queue < 10; ++queue) load(queue, 32);
+    }
+}
+
 TEST(LorvexTransmit, HeadAndTailOutsideTheRingAreNoIndex) {
     for (const uint32_t revision : {0, 1}) {
         for (const uint32_t value : {32u, ~0u}) {

@@ -80,8 +80,8 @@ VEK_STATUS _VekMoxelResetAdapter(VEK_ADAPTER_HANDLE handle);
 void _VekMoxelResetMac(VEK_ADAPTER_HANDLE handle);
 void _VekMoxelSetupAfterReset(VEK_ADAPTER_HANDLE handle);
 
-// Six bytes, which change only when the result is VEK_SUCCESS. The first gives them as the EEPROM
-// has them, the second with this port's number added.
+// Six bytes, which change only when the result is VEK_SUCCESS: the EEPROM's, with this port's
+// number added.
 VEK_STATUS _VekMoxelReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                           uint8_t* address);
 VEK_STATUS _VekMoxelReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address);

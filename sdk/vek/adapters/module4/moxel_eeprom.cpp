@@ -37,6 +37,8 @@ constexpr uint32_t SETTINGS_CHECKSUM = 63;  // the sum of the words before it
 
 constexpr uint32_t kCommandPolls = 100'000;
 constexpr uint32_t kCommandPauseUs = 10;
+constexpr uint32_t kWriteCyclePolls = 20;
+constexpr uint32_t kWriteCyclePauseUs = 1'000;
 
 void TraceEntry(const char* function = __builtin_FUNCTION()) {
     VekDebugPrint(VEK_TRACE_EEPROM, "Entering function %s ...\n", function);
@@ -219,7 +221,10 @@ VEK_STATUS _VekMoxelWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint
     if (status == VEK_SUCCESS) status = VekWriteMacRegister32(handle, EEPROM_DATA, value);
     if (status == VEK_SUCCESS) status = RunCommand(handle, EEPROM_COMMAND_WRITE, word);
     if (status != VEK_SUCCESS) return status;
-    return Holds(handle, word, value) ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
+    // The part may still be writing when its command has ended, and then gives other data.
+    const bool holds = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kWriteCyclePolls, kWriteCyclePauseUs,
+                               [&] { return Holds(handle, word, value); });
+    return holds ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED;
 }
 
 VEK_STATUS _VekMoxelCalculateEepromSwChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* sum) {

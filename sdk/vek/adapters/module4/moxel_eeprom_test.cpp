@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_fixture.h"
@@ -44,10 +45,13 @@ TEST(MoxelEeprom, AnAddressIsWrittenWholeOrReportedAndLeavesTheChecksumStale) {
     EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 1, address), VEK_FEATURE_NOT_SUPPORTED);
     FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        for (uint32_t word = 42; word < 45; ++word) bench.SetWord(word, 0);
         step.Arm();
-        step.ExpectReported(VekWriteMacAddressToEeprom(bench.Handle, 0, address) == VEK_SUCCESS);
+        const VEK_STATUS status = VekWriteMacAddressToEeprom(bench.Handle, 0, address);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        if (status != VEK_SUCCESS) return;
+        EXPECT_EQ(Words(bench, 42, 3), (WORDS{0x0203, 0x0405, 0x0606})) << "that of port 0";
     });
-    EXPECT_EQ(Words(bench, 42, 3), (WORDS{0x0203, 0x0405, 0x0606})) << "that of port 0";
     uint8_t read[6] = {};
     EXPECT_EQ(VekReadMacAddressFromNvm(bench.Handle, 0, read), VEK_SUCCESS);
     EXPECT_TRUE(std::ranges::equal(read, address));
@@ -57,6 +61,19 @@ TEST(MoxelEeprom, AnAddressIsWrittenWholeOrReportedAndLeavesTheChecksumStale) {
     EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_CHECKSUM_CALCULATION_FAILED);
     EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+}
+
+TEST(MoxelEeprom, AWrittenWordMayTakeAWhileToBeThere) {
+    MOXEL_BENCH bench;
+    static uint64_t ready;
+    static decltype(bench.Handle->Table.ReadEeprom16) read;
+    read = std::exchange(bench.Handle->Table.ReadEeprom16, [](auto handle, auto word, auto* value) {
+        const VEK_STATUS status = read(handle, word, value);
+        if (MachineTime() < ready) *value = 0xFFFF;
+        return status;
+    });
+    ready = MachineTime() + 10'000;
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 700, 0x1234), VEK_SUCCESS);
 }
 
 TEST(MoxelEeprom, AnImageGetsAddressSignatureAndChecksumInItsOwnLayout) {

@@ -61,7 +61,8 @@ struct VEK_MOXEL_QUEUE {
     void* Context;  // null: the controller does not have the NIC QP
     uint64_t ContextPhysical;
 
-    uint32_t SentSinceSwitch;  // of the transmit unit; while it is off, these are waiting
+    bool TransmitUnitOff;      // switched off since the start
+    uint32_t SentSinceSwitch;  // of that unit; while it is off, these are waiting
 };
 
 // The id of the NIC QP and of the NIC CQ.

@@ -66,16 +66,9 @@ void StoreWqe(void* ring, uint32_t slot, const void* wqe) {
                           MOXEL_WQE_BYTES);
 }
 
-bool IsTransmitUnitOn(VEK_ADAPTER_HANDLE handle) {
-    uint32_t enabled = 0;
-    const VEK_STATUS status = _VekMoxelReadConfirmedIndirect(
-        handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), &enabled);
-    return status != VEK_SUCCESS || enabled != 0;
-}
-
 // How many of the last slots the controller has not sent, because the transmit unit is off.
-uint32_t CountWaiting(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_QUEUE& queue) {
-    return IsTransmitUnitOn(handle) ? 0 : std::min(queue.SentSinceSwitch, queue.SendRingSize - 1);
+uint32_t CountWaiting(const VEK_MOXEL_QUEUE& queue) {
+    return queue.TransmitUnitOff ? std::min(queue.SentSinceSwitch, queue.SendRingSize - 1) : 0;
 }
 
 // Copies the packet into the pool buffer and makes the send slot name it.
@@ -252,12 +245,13 @@ void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
 // ---- Units and queues
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
-    const bool sends = enable != 0 || (queue != nullptr && IsTransmitUnitOn(handle));
     const VEK_STATUS status = _VekMoxelWriteIndirectRegister(
         handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
-    if (status == VEK_SUCCESS && queue != nullptr && sends) queue->SentSinceSwitch = 0;
-    return status;
+    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
+    if (status != VEK_SUCCESS || queue == nullptr) return status;
+    if (enable != 0 || !queue->TransmitUnitOff) queue->SentSinceSwitch = 0;
+    queue->TransmitUnitOff = enable == 0;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekMoxelSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
@@ -356,7 +350,7 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
     if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
-    const uint32_t room = record->SendRingSize - CountWaiting(handle, *record);
+    const uint32_t room = record->SendRingSize - CountWaiting(*record);
     // Nobody need have waited for the packets that these slots held.
     _VekMoxelReleaseSendSlots(handle, record->SendProducer, std::min(wanted, room));
     const uint32_t free_count = FreeResources(handle, queue);
@@ -398,8 +392,7 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
     // The controller cannot tell a full ring from an empty one.
-    const uint32_t wanted =
-        std::min(*count, record->SendRingSize - 1 - CountWaiting(handle, *record));
+    const uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
     for (*count = 0; *count < wanted; ++*count) {
         const VEK_STATUS status = SendNextSlot(handle, record);
         if (status != VEK_SUCCESS) return status;

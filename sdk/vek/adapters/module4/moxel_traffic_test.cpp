@@ -95,6 +95,8 @@ TEST(MoxelTraffic, AWholeRingIsLoadedButOneSlotLessIsSentAndCounted) {
 TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
     MOXEL_BENCH bench;
     StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    // The unit's switch need not read back.
+    ModelForceBits(bench.Device, MOXEL_MODEL_INDIRECT + 0x2000, UINT32_MAX, 0);
     const auto take = [&](const TEST_FRAME& frame, uint32_t count) {
         for (uint32_t i = 0; i < count; ++i) ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
         EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());

@@ -234,9 +234,14 @@ VEK_STATUS _VekBrenqSetPhyDebugMode(VEK_ADAPTER_HANDLE handle, uint8_t enable,
     VekDebugPrint(BRENQ_TRACE_PHY, "%s PHY Debug mode.\n", enable == 1 ? "Enabling" : "Disabling");
     uint8_t flags = enable == 1 ? kDebugMode : 0;
     if (stop_link_management == 1) flags = kDebugModeWithoutLinkManagement;
-    return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
-        return brenq_aq_set_phy_debug(_VekBrenqHw(handle), flags);
-    });
+    const auto send = [&] {
+        return _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
+            return brenq_aq_set_phy_debug(_VekBrenqHw(handle), flags);
+        });
+    };
+    const VEK_STATUS status = send();
+    // Left in this mode, the port would stay without a link.
+    return status != VEK_SUCCESS && flags == 0 ? send() : status;
 }
 
 VEK_STATUS _VekBrenqTakePhyFromFirmware(VEK_ADAPTER_HANDLE handle, uint8_t stop_link_management) {
@@ -260,13 +265,10 @@ VEK_STATUS _VekBrenqAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekBrenqReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTracePhyEntry();
-    VEK_STATUS status = VekTraceFailure(
+    const VEK_STATUS status = VekTraceFailure(
         VekReleaseFlashOwnership(handle), BRENQ_TRACE_PHY,
         "ERROR: Failed to release NVM ownership (to arbitrate PHY flash access).\n");
     if (status != VEK_SUCCESS) return status;
-    status = _VekBrenqSetPhyDebugMode(handle, 0, 0);
-    // Once more, or the port would stay without a link.
-    if (status != VEK_SUCCESS) status = _VekBrenqSetPhyDebugMode(handle, 0, 0);
-    return VekTraceFailure(status, BRENQ_TRACE_PHY,
+    return VekTraceFailure(_VekBrenqSetPhyDebugMode(handle, 0, 0), BRENQ_TRACE_PHY,
                            "ERROR: Failed to turn on FW link management.\n");
 }

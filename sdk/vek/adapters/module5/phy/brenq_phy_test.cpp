@@ -166,6 +166,7 @@ TEST(BrenqPhy, OwnershipIsTheFlashAndLinkManagementOrNeither) {
     ASSERT_EQ(VekAcquirePhyFlashOwnership(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 2u);
     EXPECT_EQ(BrenqModelLink(bench.Device).PhyDebugFlags, 0x30);
+    BrenqModelAnswer(bench.Device, 0x0622, BRENQ_MODEL_BROKEN, 1);
     ASSERT_EQ(VekReleasePhyFlashOwnership(bench.Handle), VEK_SUCCESS);
     EXPECT_TRUE(bench.FirmwareIsInCharge());
 

@@ -67,6 +67,34 @@ dovra_status ChangeControl(dovra_hw* hw, bool wide, Change change) {
     return dovra_write_flash_reg16(hw->back, hw->flash_address, FLASH_CONTROL, change(control));
 }
 
+// The last cycle's place would be read, programmed or erased in place of this one, so an address
+// that does not read back is written once more.
+dovra_status SetAddress(dovra_hw* hw, uint32_t address) {
+    const dovra_status status = Write32(hw, FLASH_ADDRESS, address);
+    const auto found = dovra_read_flash_reg32(hw->back, hw->flash_address, FLASH_ADDRESS);
+    return status != DOVRA_SUCCESS || found == address ? status
+                                                       : Write32(hw, FLASH_ADDRESS, address);
+}
+
+// `set_up` puts kind and size into the control once more: after a lost write those of the last cycle
+// would still be there, and a read behind an erase would erase.
+template <typename SetUp>
+dovra_status RunCycle(dovra_hw* hw, uint32_t timeout, SetUp set_up) {
+    VekTraceEntry(VEK_TRACE_ENTRY, "dovra_flash_cycle_qxv8lan");
+    if (hw->flash_address == nullptr) return DOVRA_FAIL_NVM;
+    const dovra_status started = ChangeControl(hw, IsRqk(hw), [&](uint16_t control) -> uint16_t {
+        return set_up(control) | FLASH_CONTROL_GO;
+    });
+    if (started != DOVRA_SUCCESS) return started;
+    uint16_t status = 0;
+    const bool done =
+        VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{timeout} + 1, kPollPauseUs, [&] {
+            status = ReadStatus(hw);
+            return status & FLASH_STATUS_DONE;
+        });
+    return done && (status & FLASH_STATUS_ERROR) == 0 ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+}
+
 // After a failed cycle: one that has ended may be repeated, one that hangs may not.
 bool HasCycleEnded(dovra_hw* hw) {
     return ReadStatus(hw) & (FLASH_STATUS_ERROR | FLASH_STATUS_DONE);
@@ -81,24 +109,25 @@ struct TRANSFER {
 
 dovra_status Transfer(dovra_hw* hw, const TRANSFER& transfer, uint32_t* data,
                       const char* function = __builtin_FUNCTION()) {
+    const auto set_up = [&](uint16_t control) {
+        control = PutBits(control, FLASH_CONTROL_LAST_BYTE, transfer.Size - 1);
+        return PutBits(control, FLASH_CONTROL_KIND, transfer.Kind);
+    };
     for (uint32_t attempt = 0; attempt < kAttempts; ++attempt) {
         VekDelayMicroseconds(kBeforeAttemptUs);
         dovra_status status = dovra_flash_cycle_init_qxv8lan(hw);
         if (status != DOVRA_SUCCESS) return status;
-        status = ChangeControl(hw, transfer.WideControl, [&](uint16_t control) {
-            control = PutBits(control, FLASH_CONTROL_LAST_BYTE, transfer.Size - 1);
-            return PutBits(control, FLASH_CONTROL_KIND, transfer.Kind);
-        });
+        status = ChangeControl(hw, transfer.WideControl, set_up);
         if (status == DOVRA_SUCCESS) {
-            status = Write32(hw, FLASH_ADDRESS,
-                             (transfer.Offset & FLASH_ADDRESS_MASK) + hw->nvm.flash_base_addr);
+            status =
+                SetAddress(hw, (transfer.Offset & FLASH_ADDRESS_MASK) + hw->nvm.flash_base_addr);
         }
         if (status == DOVRA_SUCCESS && transfer.Kind == CYCLE_WRITE) {
             status = Write32(hw, FLASH_DATA, *data);
         }
         if (status != DOVRA_SUCCESS) continue;
 
-        if (dovra_flash_cycle_qxv8lan(hw, kPolls) == DOVRA_SUCCESS) {
+        if (RunCycle(hw, kPolls, set_up) == DOVRA_SUCCESS) {
             if (transfer.Kind == CYCLE_READ) {
                 *data = dovra_read_flash_reg32(hw->back, hw->flash_address, FLASH_DATA);
             }
@@ -136,15 +165,16 @@ uint32_t ReadSectorBytes(dovra_hw* hw) {
 }
 
 dovra_status EraseSector(dovra_hw* hw, uint32_t address, uint32_t* repeats_left) {
+    const auto set_up = [](uint16_t control) {
+        return PutBits(control, FLASH_CONTROL_KIND, CYCLE_ERASE);
+    };
     for (;; --*repeats_left) {
         dovra_status status = dovra_flash_cycle_init_qxv8lan(hw);
         if (status != DOVRA_SUCCESS) return status;
-        status = ChangeControl(hw, IsRqk(hw), [](uint16_t control) {
-            return PutBits(control, FLASH_CONTROL_KIND, CYCLE_ERASE);
-        });
-        if (status == DOVRA_SUCCESS) status = Write32(hw, FLASH_ADDRESS, address);
+        status = ChangeControl(hw, IsRqk(hw), set_up);
+        if (status == DOVRA_SUCCESS) status = SetAddress(hw, address);
         if (status != DOVRA_SUCCESS) return status;
-        status = dovra_flash_cycle_qxv8lan(hw, kPolls);
+        status = RunCycle(hw, kPolls, set_up);
         if (status == DOVRA_SUCCESS || !HasCycleEnded(hw) || *repeats_left == 0) return status;
     }
 }
@@ -174,18 +204,7 @@ dovra_status dovra_flash_cycle_init_qxv8lan(dovra_hw* hw) {
 }
 
 dovra_status dovra_flash_cycle_qxv8lan(dovra_hw* hw, uint32_t timeout) {
-    VekTraceEntry();
-    if (hw->flash_address == nullptr) return DOVRA_FAIL_NVM;
-    const dovra_status started = ChangeControl(
-        hw, IsRqk(hw), [](uint16_t control) -> uint16_t { return control | FLASH_CONTROL_GO; });
-    if (started != DOVRA_SUCCESS) return started;
-    uint16_t status = 0;
-    const bool done =
-        VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{timeout} + 1, kPollPauseUs, [&] {
-            status = ReadStatus(hw);
-            return status & FLASH_STATUS_DONE;
-        });
-    return done && (status & FLASH_STATUS_ERROR) == 0 ? DOVRA_SUCCESS : DOVRA_FAIL_NVM;
+    return RunCycle(hw, timeout, [](uint16_t control) { return control; });
 }
 
 dovra_status dovra_read_flash_data_qxv8lan(dovra_hw* hw, uint32_t offset, uint8_t size,

@@ -25,6 +25,7 @@ constexpr BIT_FIELD NVM_SIGNATURE_UNFINISHED = Bits(14, 14);
 constexpr uint32_t SIGNATURE_BEING_WRITTEN = 3;
 constexpr uint32_t SIGNATURE_VALID = 2;
 
+constexpr BIT_FIELD PAIR_HIGH_BYTE = Bits(31, 24);
 constexpr BIT_FIELD HIGH_WORD = Bits(31, 16);
 constexpr BIT_FIELD LOW_WORD = Bits(15, 0);
 constexpr BIT_FIELD HIGH_BYTE = Bits(15, 8);
@@ -33,6 +34,7 @@ constexpr BIT_FIELD LOW_BYTE = Bits(7, 0);
 constexpr uint16_t kUsualLedCodes = 0x1981;
 constexpr uint32_t kBeforeWriteUs = 100;
 constexpr uint32_t kAfterReloadMs = 10;
+constexpr uint32_t kSignatureLooks = 3;  // before the write, behind it, and behind a second one
 
 // Banks are named by the offset of their first word.
 uint32_t BaseOf(const dovra_hw* hw, uint32_t bank) {
@@ -163,15 +165,6 @@ dovra_status CopyInBytes(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
     return DOVRA_SUCCESS;
 }
 
-dovra_status MoveSignatureInBytes(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
-    uint16_t word = 0;
-    dovra_status status = dovra_read_flash_word_qxv8lan(hw, new_base + NVM_SIGNATURE, &word);
-    if (status != DOVRA_SUCCESS) return status;
-    word = PutBits(word, NVM_SIGNATURE_UNFINISHED, 0);
-    status = WriteByte(hw, SignatureByteOf(new_base), GetBits(word, HIGH_BYTE));
-    return status != DOVRA_SUCCESS ? status : WriteByte(hw, SignatureByteOf(old_base), 0);
-}
-
 // The signature is the high word of its pair.
 constexpr uint32_t kSignaturePair = NVM_SIGNATURE - 1;
 
@@ -195,19 +188,6 @@ dovra_status CopyInDwords(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
     return DOVRA_SUCCESS;
 }
 
-dovra_status ClearSignatureBits(dovra_hw* hw, uint32_t base, BIT_FIELD field) {
-    uint32_t pair = 0;
-    const dovra_status status = dovra_read_flash_dword_qxv8lan(hw, base + kSignaturePair, &pair);
-    if (status != DOVRA_SUCCESS) return status;
-    return dovra_retry_write_flash_dword_qxv8lan(hw, base + kSignaturePair,
-                                                 WithSignatureBits(pair, field, 0));
-}
-
-dovra_status MoveSignatureInDwords(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
-    const dovra_status status = ClearSignatureBits(hw, new_base, NVM_SIGNATURE_UNFINISHED);
-    return status != DOVRA_SUCCESS ? status : ClearSignatureBits(hw, old_base, HIGH_BYTE);
-}
-
 // A lost access may have left a word out, or sent it to another place.
 dovra_status CompareWithCopy(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
     for (uint32_t i = 0; i < hw->nvm.word_size; ++i) {
@@ -223,13 +203,28 @@ dovra_status CompareWithCopy(dovra_hw* hw, uint32_t old_base, uint32_t new_base)
     return DOVRA_SUCCESS;
 }
 
-// The new bank becomes valid when it is complete, and the old one invalid only after that.
-struct BANK_WRITER {
-    dovra_status (*Copy)(dovra_hw* hw, uint32_t old_base, uint32_t new_base);
-    dovra_status (*MoveSignature)(dovra_hw* hw, uint32_t old_base, uint32_t new_base);
-};
+// `field` lies in the high byte. A part that has missed the write is told again: the old bank must
+// stay valid until the new one is, and no longer.
+dovra_status ClearSignatureBits(dovra_hw* hw, uint32_t base, BIT_FIELD field) {
+    const bool is_rqk = hw->mac.type == dovra_zwb_rqk;
+    for (uint32_t look = 0; look < kSignatureLooks; ++look) {
+        uint32_t pair = 0;
+        uint16_t word = 0;
+        dovra_status status = is_rqk
+                                  ? dovra_read_flash_dword_qxv8lan(hw, base + kSignaturePair, &pair)
+                                  : ReadSignature(hw, base, &word);
+        if (status != DOVRA_SUCCESS) return status;
+        if (!is_rqk) pair = PutBits(pair, HIGH_WORD, word);
+        const uint32_t cleared = WithSignatureBits(pair, field, 0);
+        if (pair == cleared) return DOVRA_SUCCESS;
+        status = is_rqk ? dovra_retry_write_flash_dword_qxv8lan(hw, base + kSignaturePair, cleared)
+                        : WriteByte(hw, SignatureByteOf(base), GetBits(cleared, PAIR_HIGH_BYTE));
+        if (status != DOVRA_SUCCESS) return status;
+    }
+    return DOVRA_FAIL_NVM;
+}
 
-dovra_status ChangeBanks(dovra_hw* hw, const BANK_WRITER& writer, const char* function) {
+dovra_status ChangeBanks(dovra_hw* hw, decltype(CopyInBytes) copy, const char* function) {
     uint32_t old_bank = 0;
     dovra_status status = ChooseBank(hw, &old_bank, function);
     if (status != DOVRA_SUCCESS) return status;
@@ -238,18 +233,20 @@ dovra_status ChangeBanks(dovra_hw* hw, const BANK_WRITER& writer, const char* fu
     status = dovra_erase_flash_bank_qxv8lan(hw, new_bank);
     if (status != DOVRA_SUCCESS) return status;
 
-    status = writer.Copy(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
+    status = copy(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
     if (status == DOVRA_SUCCESS)
         status = CompareWithCopy(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
     if (status != DOVRA_SUCCESS) return dovra_fail(status, "Flash commit failed.", function);
-    status = writer.MoveSignature(hw, BaseOf(hw, old_bank), BaseOf(hw, new_bank));
+    // The new bank becomes valid when it is complete, and the old one invalid only after that.
+    status = ClearSignatureBits(hw, BaseOf(hw, new_bank), NVM_SIGNATURE_UNFINISHED);
+    if (status == DOVRA_SUCCESS) status = ClearSignatureBits(hw, BaseOf(hw, old_bank), HIGH_BYTE);
     if (status == DOVRA_SUCCESS) ClearShadowRam(hw);
     return status;
 }
 
-dovra_status Commit(dovra_hw* hw, const BANK_WRITER& writer, const char* function) {
+dovra_status Commit(dovra_hw* hw, decltype(CopyInBytes) copy, const char* function) {
     (void)hw->nvm.ops.acquire(hw);
-    const dovra_status status = ChangeBanks(hw, writer, function);
+    const dovra_status status = ChangeBanks(hw, copy, function);
     hw->nvm.ops.release(hw);
     if (status != DOVRA_SUCCESS) return status;
     hw->nvm.ops.reload(hw);
@@ -257,11 +254,11 @@ dovra_status Commit(dovra_hw* hw, const BANK_WRITER& writer, const char* functio
     return DOVRA_SUCCESS;
 }
 
-dovra_status UpdateChecksum(dovra_hw* hw, const BANK_WRITER& writer,
+dovra_status UpdateChecksum(dovra_hw* hw, decltype(CopyInBytes) copy,
                             const char* function = __builtin_FUNCTION()) {
     dovra_status status = dovra_update_nvm_checksum_generic(hw);
     if (status == DOVRA_SUCCESS && hw->nvm.type == dovra_nvm_platform_flash) {
-        status = Commit(hw, writer, function);
+        status = Commit(hw, copy, function);
     }
     return VekTraceFailure(status, VEK_TRACE_HARDWARE_CODE, "%s: NVM update error: %d\n", function,
                            status);
@@ -305,12 +302,12 @@ dovra_status dovra_write_nvm_qxv8lan(dovra_hw* hw, uint16_t offset, uint16_t cou
 
 dovra_status dovra_update_nvm_checksum_qxv8lan(dovra_hw* hw) {
     VekTraceEntry();
-    return UpdateChecksum(hw, {CopyInBytes, MoveSignatureInBytes});
+    return UpdateChecksum(hw, CopyInBytes);
 }
 
 dovra_status dovra_update_nvm_checksum_rqk(dovra_hw* hw) {
     VekTraceEntry();
-    return UpdateChecksum(hw, {CopyInDwords, MoveSignatureInDwords});
+    return UpdateChecksum(hw, CopyInDwords);
 }
 
 // An image may leave the factory without a checksum, and says so. It gets one here.

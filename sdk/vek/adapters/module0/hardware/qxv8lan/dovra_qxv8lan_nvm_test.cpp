@@ -205,17 +205,21 @@ TEST(DovraChipsetNvm, AnUpdateWritesTheOtherBankAndLoadsIt) {
 TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
     // The sum takes 63 words and its validation 64, each after the signatures that are looked at,
     // and two of them from the shadow RAM. Then come those signatures again, the erase, the copy,
-    // its comparison with the old bank, and the move of the signature.
+    // its comparison with the old bank, and the move of the signature: one byte or pair of each
+    // bank is read, written and read again.
     constexpr uint32_t compare = 2 * 2048 - 2;
+    constexpr uint32_t move = 2 * 3;
     const struct {
         uint16_t device;
         uint32_t old_bank;
         uint32_t erase;  // the number of that cycle
         uint32_t after_erase;
     } cases[] = {
-        {kQxv8, 1, 125, 3 * 2048 - 2 + compare + 3}, {kDmk, 0, 253, 3 * 2048 - 2 + compare + 3},
-        {kDmk, 1, 381, 3 * 2048 - 2 + compare + 3},  {kRqk, 0, 253, 2048 + compare + 4},
-        {kRqk, 1, 381, 2048 + compare + 4},
+        {kQxv8, 1, 125, 3 * 2048 - 2 + compare + move},
+        {kDmk, 0, 253, 3 * 2048 - 2 + compare + move},
+        {kDmk, 1, 381, 3 * 2048 - 2 + compare + move},
+        {kRqk, 0, 253, 2048 + compare + move},
+        {kRqk, 1, 381, 2048 + compare + move},
     };
     for (const auto& c : cases) {
         FLASH_BENCH bench(c.device);
@@ -226,7 +230,8 @@ TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
         const uint32_t last = c.erase + c.after_erase;
         std::vector<uint32_t> steps = {1, 2, 3, last / 2};
         for (uint32_t step = c.erase - 3; step <= c.erase + 3; ++step) steps.push_back(step);
-        for (uint32_t step = last - 4; step <= last; ++step) steps.push_back(step);
+        for (uint32_t step = last - move; step <= last; ++step) steps.push_back(step);
+        steps.push_back(last - 1);  // takes the old signature away
 
         bench.Write(0x20, {0x1234});
         for (const uint32_t step : steps) {
@@ -238,12 +243,48 @@ TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
             const uint32_t bank = bench.ValidBank();
             EXPECT_EQ(bench.Bank(bank), bank == c.old_bank ? old_image : new_image);
         }
-        // The last cycle would have taken the old signature away: the next update finds two.
+        // The next update finds two signatures.
         EXPECT_EQ(bench.Bank(c.old_bank), old_image);
         EXPECT_EQ(bench.Bank(1 - c.old_bank), new_image);
         EXPECT_EQ(dovra_update_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
         EXPECT_EQ(bench.ValidBank(), 1u);
         EXPECT_EQ(bench.Bank(1), new_image);
+    }
+}
+
+// A lost write leaves the place and the kind of the last cycle in the controller. After a lost
+// start it only waits.
+TEST(DovraChipsetNvm, NoLostWriteHarmsTheOldImageOrPassesItForTheNewOne) {
+    const struct {
+        uint16_t device;
+        uint32_t control;
+        uint32_t shift;
+    } cases[] = {{kDmk, 0x06, 0}, {kRqk, 0xE004, 16}};
+    for (const auto& c : cases) {
+        std::vector<MACHINE_LOG_ROW> writes;
+        size_t erase = 0;
+        for (size_t lost = 0; lost <= writes.size(); ++lost) {
+            const bool is_control = lost != 0 && writes[lost - 1].Place == c.control;
+            const uint64_t control = is_control ? writes[lost - 1].Value >> c.shift : 0;
+            if (erase == 0 && control == 6) erase = lost;
+            const bool matters = erase != 0 && (lost < erase + 16 || lost + 40 > writes.size());
+            if (lost != 0 && (!matters || (control & 1))) continue;
+
+            SCOPED_TRACE(testing::Message() << std::hex << c.device << std::dec << " at " << lost);
+            FLASH_BENCH bench(c.device);
+            bench.Hw->nvm.word_size = 0x40;  // enough for the signature and the checksum
+            const WORDS old_image = bench.Bank(0);
+            const WORDS new_image = WithWord(old_image, 7, 0x1234);
+            bench.Write(7, {0x1234});
+            MachineFail(MACHINE_WRITE, lost);
+            const dovra_status status = dovra_update_nvm_checksum(bench.Hw);
+            if (lost == 0) writes = LOG_VIEW().Writes().Rows;
+            EXPECT_EQ(MachineFailed(), lost != 0);
+            MachineFail(MACHINE_WRITE, 0);
+            const WORDS image = bench.Bank(bench.ValidBank());
+            EXPECT_TRUE(image == new_image || (status != DOVRA_SUCCESS && image == old_image));
+        }
+        EXPECT_NE(erase, 0u);
     }
 }
 

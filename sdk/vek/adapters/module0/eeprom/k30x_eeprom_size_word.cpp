@@ -137,12 +137,15 @@ VEK_STATUS RunPatch(VEK_ADAPTER_HANDLE handle) {
     return VEK_EEPROM_SIZE_WRITE_FAILED;
 }
 
-// Backwards, so that the pointer goes before the code that it points to.
+// Backwards, so that the pointer goes before the code that it points to. Each word is tried twice,
+// since nobody else knows it any more.
 VEK_STATUS PutBack(VEK_ADAPTER_HANDLE handle, const DISPLACED_WORDS& displaced) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = displaced.Count; i-- > 0;) {
         const auto& entry = displaced.Entries[i];
-        status = VekFirstFailure(status, VekWriteEeprom16(handle, entry.Word, entry.Value));
+        VEK_STATUS written = VekWriteEeprom16(handle, entry.Word, entry.Value);
+        if (written != VEK_SUCCESS) written = VekWriteEeprom16(handle, entry.Word, entry.Value);
+        status = VekFirstFailure(status, written);
     }
     return status;
 }

@@ -290,9 +290,9 @@ TEST(K30xSizeWord, TheFirmwareWritesALockedOneAndNothingElseChanges) {
 }
 
 // Each word of the patch has the same steps, so the first three words stand for all that are
-// written, and step 467 for those that are put back.
+// written, and step 468 for those that are put back.
 TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
-    FAILURE_PLAN plan = NvmSteps(455);
+    FAILURE_PLAN plan = NvmSteps(456);
     plan.StrideFrom = 12;
     uint32_t failed_behind_patch = 0;
     FailEachStep(plan, [&](FAILING_STEP& step) {
@@ -321,9 +321,11 @@ TEST(K30xSizeWord, OnlyAWholePatchRunsAndNoneIsLeftWithSuccess) {
     EXPECT_EQ(failed_behind_patch, 1u);
 }
 
-// The first steps stand for each word that makes room for the patch.
-TEST(K30xSizeWord, NoLostAccessPutsAnotherWordBack) {
-    FailEachStep({.Event = MACHINE_WRITE, .Last = 8}, [](FAILING_STEP& step) {
+// The first steps stand for each word that makes room for the patch, the later ones for those that
+// are loaded and put back.
+TEST(K30xSizeWord, NoLostAccessLosesAWordThatMakesRoom) {
+    const FAILURE_PLAN plan = {.Event = MACHINE_WRITE, .Stride = 4'500, .StrideFrom = 8};
+    FailEachStep(plan, [](FAILING_STEP& step) {
         K30X_STORAGE_BENCH bench(K30X_K361, "words=1024");
         bench.SetWord(0x12, 0x4400);
         NVM_WORDS expected = bench.Words(0, 1024);

@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint32_t BANK_WORDS = 0x800;
 constexpr uint32_t kNoWord = UINT32_MAX;
+constexpr uint32_t kAllPorts = UINT32_MAX;
 
 constexpr uint16_t FLASH_WORD_KEPT_BITS = NVM_FLASH_OPTION | 0x43;
 constexpr BIT_FIELD K364_FLASH_SIZE_CODE = Bits(11, 8);  // of word 0x0F: 128 bytes << code
@@ -27,9 +28,10 @@ uint32_t PortsWithKeptAddress(VEK_ADAPTER_HANDLE handle) {
     return one ? 1 : NVM_PORTS;
 }
 
-bool IsAddressWord(uint32_t word) {
+// `ports` has a bit for each port that counts.
+bool IsAddressWord(uint32_t word, uint32_t ports) {
     for (uint32_t port = 0; port < NVM_PORTS; ++port) {
-        if (word - dovra_nvm_section_of_port(port) < NVM_ADDRESS_WORDS) return true;
+        if (word - dovra_nvm_section_of_port(port) < NVM_ADDRESS_WORDS) return ports >> port & 1;
     }
     return false;
 }
@@ -94,24 +96,46 @@ VEK_STATUS WriteSizeWordIfLocked(VEK_ADAPTER_HANDLE handle, const uint16_t* imag
     return _VekK30xWriteLockedWord12(handle, image[NVM_SIZE_WORD], EepromWordCount(handle));
 }
 
+// *kept gets the ports whose address the adapter and the image share.
+VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+                         uint32_t* kept) {
+    // First, so that a stray pointer cannot blank an address that is to be kept.
+    BlankAlternatesOfBank(handle, image, word_count, 0);
+    const uint32_t end = std::min(word_count, EepromWordCount(handle));
+    for (uint32_t port = 0; port < PortsWithKeptAddress(handle); ++port) {
+        const uint32_t first = dovra_nvm_section_of_port(port);
+        if (first >= end) break;
+        const uint32_t count = std::min(NVM_ADDRESS_WORDS, end - first);
+        uint16_t address[NVM_ADDRESS_WORDS] = {};
+        const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, first, count, address);
+        if (status != VEK_SUCCESS) return status;
+        if (IsOwnValue(address, &image[first], count)) std::copy_n(address, count, &image[first]);
+        if (std::equal(address, address + count, &image[first])) *kept |= 1 << port;
+    }
+    return VEK_SUCCESS;
+}
+
 // Cuts *word_count to the EEPROM.
 VEK_STATUS PrepareImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t* word_count,
-                        uint8_t overwrite_mac) {
+                        uint8_t overwrite_mac, uint32_t* kept) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
     const uint32_t size = EepromWordCount(handle);
     if (size == 0) return VEK_NO_EEPROM;
     const VEK_STATUS status =
-        overwrite_mac == 0 ? _VekK30xKeepMacAddressWords(handle, image, *word_count) : VEK_SUCCESS;
+        overwrite_mac == 0 ? KeepAddresses(handle, image, *word_count, kept) : VEK_SUCCESS;
     *word_count = std::min(*word_count, size);
     return status;
 }
 
-VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t first,
-                                  uint32_t end, const uint16_t* reference, uint32_t left_out) {
+// An address that is kept is not written again: the write can take a minute, in which another port
+// may get a new one.
+VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t end,
+                                  uint32_t kept, const uint16_t* reference, uint32_t left_out) {
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
-        for (uint32_t word = first; word < end; ++word) {
-            if (word == left_out || (current != nullptr && current[word] == words[word])) continue;
+        for (uint32_t word = 0; word < end; ++word) {
+            if (word == left_out || IsAddressWord(word, kept)) continue;
+            if (current != nullptr && current[word] == words[word]) continue;
             const VEK_STATUS status = _VekK30xWriteEeprom16(handle, word, words[word]);
             if (status != VEK_SUCCESS) return status;
         }
@@ -128,13 +152,6 @@ VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* ima
             return write(words, words == image ? reference : current);
         },
         seal);
-}
-
-bool HoldsFirstAddress(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t word_count) {
-    uint16_t address[NVM_ADDRESS_WORDS] = {};
-    const uint32_t count = std::min(word_count, NVM_ADDRESS_WORDS);
-    return VekReadEepromBuffer16(handle, 0, count, address) == VEK_SUCCESS &&
-           std::equal(address, address + count, image);
 }
 
 void ReloadSpiEeprom(VEK_ADAPTER_HANDLE handle) {
@@ -220,24 +237,14 @@ VEK_STATUS MergeBlocksOfKinds(dovra_hw* hw, uint32_t kinds, uint16_t* image,
 
 VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                        uint32_t word_count) {
-    // First, so that a stray pointer cannot blank an address that is to be kept.
-    BlankAlternatesOfBank(handle, image, word_count, 0);
-    const uint32_t end = std::min(word_count, EepromWordCount(handle));
-    for (uint32_t port = 0; port < PortsWithKeptAddress(handle); ++port) {
-        const uint32_t first = dovra_nvm_section_of_port(port);
-        if (first >= end) break;
-        const uint32_t count = std::min(NVM_ADDRESS_WORDS, end - first);
-        uint16_t address[NVM_ADDRESS_WORDS] = {};
-        const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, first, count, address);
-        if (status != VEK_SUCCESS) return status;
-        if (IsOwnValue(address, &image[first], count)) std::copy_n(address, count, &image[first]);
-    }
-    return VEK_SUCCESS;
+    uint32_t unused = 0;
+    return KeepAddresses(handle, image, word_count, &unused);
 }
 
 VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
                                     uint8_t overwrite_mac, const uint16_t* current) {
-    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac);
+    uint32_t kept = 0;
+    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac, &kept);
     if (status != VEK_SUCCESS) return status;
 
     uint32_t left_out = kNoWord;
@@ -253,7 +260,7 @@ VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, 
         (void)ChangeStorageRegister(handle, DOVRA_EECD, EECD_AUTONOMOUS_UPDATE, 0);
     }
     status = VekFirstFailure(
-        status, WriteWordsAndChecksums(handle, image, 0, word_count, current, left_out));
+        status, WriteWordsAndChecksums(handle, image, word_count, kept, current, left_out));
     uint16_t unused = 0;
     (void)VekReadEeprom16(handle, 0, &unused);
     ReloadSpiEeprom(handle);
@@ -262,13 +269,11 @@ VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, 
 
 VEK_STATUS _VekK330WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
                                     uint8_t overwrite_mac, const uint16_t* current) {
-    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac);
+    uint32_t kept = 0;
+    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac, &kept);
     if (status != VEK_SUCCESS) return status;
     (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
-    // An address that is kept is not written again.
-    const bool keeps = overwrite_mac == 0 && HoldsFirstAddress(handle, image, word_count);
-    const uint32_t first = keeps ? NVM_ADDRESS_WORDS : 0;
-    status = WriteWordsAndChecksums(handle, image, first, word_count, current, kNoWord);
+    status = WriteWordsAndChecksums(handle, image, word_count, kept, current, kNoWord);
     ReloadSpiEeprom(handle);
     return status;
 }
@@ -282,7 +287,7 @@ VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t*
     const uint32_t count = std::min(word_count, buffer_word_count);
     (void)VekUpdateEepromSizeWord(handle, image, count, nullptr);
     for (uint32_t word = 0; word < count; ++word) {
-        if (overwrite_mac != 0 || !IsAddressWord(word)) buffer[word] = image[word];
+        if (overwrite_mac != 0 || !IsAddressWord(word, kAllPorts)) buffer[word] = image[word];
     }
     return VEK_SUCCESS;
 }

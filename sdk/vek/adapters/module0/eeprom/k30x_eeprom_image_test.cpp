@@ -127,6 +127,30 @@ TEST(K30xEepromImage, KeepsTheAddressThatAFailedWriteHasErased) {
     }
 }
 
+// Before the first word is written the other port gets a new one.
+TEST(K30xEepromImage, KeepsTheNewestAddressOfTheOtherPort) {
+    static VEK_ADAPTER_HANDLE other;
+    static const FLASH_BYTES address = {2, 4, 6, 8, 10, 12};
+    for (const VEK_MAC_TYPE index : {K30X_K361, K30X_K330, K30X_K475}) {
+        SCOPED_TRACE(index);
+        K30X_STORAGE_BENCH bench(index, "\n" + K30xAdapterLine("0:3:0.1", K30xDeviceOf(index)));
+        other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+        NVM_WORDS image = bench.Read(0, 0x90);
+        image[7] = 0x7707;
+        bench.Handle->Table.UpdateEepromSizeWord = [](VEK_ADAPTER_HANDLE, uint16_t*, uint32_t,
+                                                      uint8_t*) {
+            return VekWriteMacAddressToEeprom(other, 0, address.data());
+        };
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+                  VEK_SUCCESS);
+        FLASH_BYTES found(6);
+        EXPECT_EQ(VekReadMacAddressFromNvm(other, 0, found.data()), VEK_SUCCESS);
+        EXPECT_EQ(found, address);
+        EXPECT_EQ(bench.Read(7, 1)[0], 0x7707);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    }
+}
+
 TEST(K30xEepromImage, UnlocksTheSizeWord) {
     K30X_STORAGE_BENCH bench(K30X_K361, "words=1024", false);
     bench.SetWord(0x12, 0x5000);

@@ -136,6 +136,7 @@ VEK_STATUS _TulmGenericTestRssOffload(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARA
         (void)VekDisableRxQueue(handle, queue);
         (void)VekFreeReceiveResourcesPerQueue(handle, queue);
     }
+    (void)VekSetCurrentRxQueue(handle, 0);
     (void)VekSetChecksumOffload(handle, 0);
     (void)VekStopAdapter(handle);
     return status;

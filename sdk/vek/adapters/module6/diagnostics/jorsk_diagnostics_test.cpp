@@ -29,6 +29,7 @@ TEST(JorskDiagnostics, AHealthyAdapterPassesItsWholeList) {
     for (const uint32_t test : bench.Listed()) {
         EXPECT_EQ(bench.Run(test), VEK_SUCCESS) << test;
         EXPECT_FALSE(IsLooped(bench)) << test;
+        EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u) << test;
         EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS) << test;
     }
     EXPECT_EQ(VekGetTxMode(bench.Handle), JORSK_PULL_MODE);

@@ -59,7 +59,7 @@ bool LeaveInterconnectLoopback(VEK_ADAPTER_HANDLE handle) {
     if ((value & K30X_INTERCONNECT_NEAR_LOOPBACK) == 0) return true;
     value &= ~K30X_INTERCONNECT_NEAR_LOOPBACK;
     const dovra_status status = dovra_write_vlsk_reg(hw, K30X_INTERCONNECT_DIAGNOSTICS, value);
-    SwitchJumboWorkaround(handle, 1);
+    if (handle->LinkSecActive == 0) SwitchJumboWorkaround(handle, 1);  // LinkSec has it off
     return status == DOVRA_SUCCESS;
 }
 

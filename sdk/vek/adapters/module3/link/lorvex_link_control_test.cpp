@@ -28,10 +28,13 @@ TEST(LorvexLink, EveryKindOfMediaReportsItsLinkAndItsLoss) {
         {kLorvexV129, VEK_MEDIA_FIBER},  {0x7085, VEK_MEDIA_QSFP},
         {0x7088, VEK_MEDIA_SERDES},      {kLorvexV344, VEK_MEDIA_COPPER},
         {kLorvexV345, VEK_MEDIA_COPPER}, {kLorvexV345X, VEK_MEDIA_COPPER},
+        {0x15AC, VEK_MEDIA_FIBER},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.device);
         LORVEX_OPEN_BENCH bench(c.device);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS) << "as it was opened";
         ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
         ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
         VEK_LINK_STATE state = StateOf(bench.Handle);

@@ -167,7 +167,7 @@ lorvex_status lorvex_get_link_capabilities_V345em(lorvex_hw* hw, uint32_t* speed
     *autoneg = false;
     if (hw->mac.fixed_link_platform) {
         *speeds = LORVEX_SPEED_1G;
-    } else if (hw->phy.media_type == LORVEX_MEDIA_FIBER) {
+    } else if (hw->mac.ops.get_media_type(hw) == LORVEX_MEDIA_FIBER) {  // also before the start
         *speeds = FiberSpeeds(hw->phy);
     } else {
         *speeds = NegotiableSpeeds(hw->phy.type);

@@ -228,6 +228,44 @@ TEST(K30xSemaphores, ALostRequestAtTheReleaseKeepsNobodyOut) {
     }
 }
 
+TEST(K30xSemaphores, ALostWriteAtTheReleaseKeepsNoResource) {
+    for (const VEK_MAC_TYPE index : {K30X_K390, K30X_K366}) {
+        SCOPED_TRACE(index);
+        FailEachStep({MACHINE_WRITE}, [&](FAILING_STEP& step) {
+            K30X_STORAGE_BENCH bench(index);
+            const dovra_nvm_ops& nvm = bench.Hw()->nvm.ops;
+            ASSERT_EQ(nvm.acquire(bench.Hw()), DOVRA_SUCCESS);
+            step.Arm();
+            nvm.release(bench.Hw());
+            step.Disarm();
+            EXPECT_EQ(bench.Register(0x5B5C), 0u);
+        });
+    }
+}
+
+// The end of the last commit would pass for this one's, and the word would go with the power.
+TEST(K30xEeprom, ACommitWhoseStartIsLostIsStartedAgain) {
+    for (const VEK_MAC_TYPE index : {K30X_K364, K30X_K461}) {
+        SCOPED_TRACE(index);
+        uint32_t start = 0;  // the number of that write
+        for (const bool is_lost : {false, true}) {
+            K30X_STORAGE_BENCH bench(index, index == K30X_K364 ? "nvm=flash" : "");
+            ASSERT_EQ(VekWriteEeprom16(bench.Handle, 7, 0x1234), VEK_SUCCESS);
+            MachineClearLog();
+            MachineFail(MACHINE_WRITE, start);
+            EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            EXPECT_EQ(MachineFailed(), is_lost);
+            MachineFail(MACHINE_WRITE, 0);
+            const std::vector<uint64_t> writes = LOG_VIEW().Writes().Places();
+            start = writes.rend() - std::find(writes.rbegin(), writes.rend(), 0x10);
+            bench.Close();
+            MachineRestart();
+            bench.OpenAndDetect();
+            EXPECT_EQ(bench.Read(7, 1)[0], 0x1234);
+        }
+    }
+}
+
 TEST(K30xEeprom, TheChecksumUpdateMarksAChipsetsNvm) {
     for (const VEK_MAC_TYPE index : {K30X_ZWB2, K30X_ZWBD}) {
         K30X_STORAGE_BENCH bench(index);

@@ -10,6 +10,7 @@
 #include "machine/models/dovra/server_model.h"
 #include "module0/eeprom/k30x_storage_fixture.h"
 #include "module0/flash/k461_flash_update.h"
+#include "testing/log_fixture.h"
 #include "testing/progress_fixture.h"
 
 namespace {
@@ -290,6 +291,23 @@ TEST(K461Update, AFailedStepLeavesAWayForTheNextOne) {
         EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), firmware.size()),
                   VEK_SUCCESS);
     });
+}
+
+TEST(K461Update, OneWhoseStartIsLostIsStartedAgain) {
+    uint32_t start = 0;  // the number of that write
+    for (const bool is_lost : {false, true}) {
+        K461_BENCH bench;
+        FLASH_BYTES firmware = Firmware(2, 1);
+        MachineClearLog();
+        MachineFail(MACHINE_WRITE, start);
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, firmware.data(), firmware.size()),
+                  VEK_SUCCESS);
+        EXPECT_EQ(MachineFailed(), is_lost);
+        MachineFail(MACHINE_WRITE, 0);
+        EXPECT_EQ(bench.Running(), firmware);
+        const std::vector<uint64_t> writes = LOG_VIEW().Writes().Places();
+        start = std::find(writes.begin(), writes.end(), 0x1'2108) - writes.begin() + 1;
+    }
 }
 
 TEST(K461Update, OneThatIsRefusedOrRejectedChangesNoPointer) {

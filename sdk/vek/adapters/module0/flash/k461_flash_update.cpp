@@ -97,8 +97,15 @@ VEK_STATUS CheckControllerIsReady(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS Authenticate(VEK_ADAPTER_HANDLE handle) {
     Trace("Triggering the update\n");
-    const VEK_STATUS status =
-        ChangeStorageRegister(handle, FIRMWARE_UPDATE, UPDATE_FINISHED, UPDATE_START);
+    const auto start = [&] {
+        return ChangeStorageRegister(handle, FIRMWARE_UPDATE, UPDATE_FINISHED, UPDATE_START);
+    };
+    VEK_STATUS status = start();
+    // After a lost start the last update's end would pass for this one's.
+    const uint32_t started = StorageRegister(handle, FIRMWARE_UPDATE);
+    if (status == VEK_SUCCESS && (started & (UPDATE_START | UPDATE_FINISHED)) == UPDATE_FINISHED) {
+        status = start();
+    }
     if (status != VEK_SUCCESS) return status;
     VekDelayMilliseconds(kAuthenticationStartMs);
     Trace("Waiting for authentication\n");

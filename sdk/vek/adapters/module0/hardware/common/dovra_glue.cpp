@@ -144,6 +144,13 @@ dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, ui
     return status != DOVRA_SUCCESS ? status : dovra_write_nvm_reg(hw, reg, (value & ~clear) | set);
 }
 
+dovra_status dovra_start_by_reg(dovra_hw* hw, uint32_t reg, uint32_t set, uint32_t state,
+                                uint32_t running) {
+    const dovra_status status = dovra_change_nvm_reg(hw, reg, 0, set);
+    if (status != DOVRA_SUCCESS || (dovra_read_reg(hw, reg) & state) == running) return status;
+    return dovra_change_nvm_reg(hw, reg, 0, set);
+}
+
 void dovra_give_back(dovra_hw* hw, uint32_t reg, uint32_t bits) {
     if (dovra_change_nvm_reg(hw, reg, bits, 0) == DOVRA_SUCCESS) return;
     (void)dovra_change_nvm_reg(hw, reg, bits, 0);

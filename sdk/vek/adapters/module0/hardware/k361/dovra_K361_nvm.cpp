@@ -120,7 +120,7 @@ dovra_status dovra_update_nvm_checksum_K361(dovra_hw* hw) {
         dovra_flush(hw);
         dovra_write_reg(hw, DOVRA_HICR, DOVRA_HICR_FIRMWARE_RESET);
     }
-    status = dovra_change_nvm_reg(hw, DOVRA_EECD, 0, EECD_COMMIT);
+    status = dovra_start_by_reg(hw, DOVRA_EECD, EECD_COMMIT, EECD_COMMIT, EECD_COMMIT);
     return status != DOVRA_SUCCESS ? status : WaitForCommit(hw);
 }
 

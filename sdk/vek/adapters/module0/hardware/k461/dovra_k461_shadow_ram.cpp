@@ -127,7 +127,7 @@ dovra_status dovra_update_flash_k461(dovra_hw* hw) {
     VekTraceEntry();
     dovra_status status = dovra_pool_flash_update_done_k461(hw);
     if (status == DOVRA_SUCCESS) {
-        status = dovra_change_nvm_reg(hw, DOVRA_EECD, 0, EECD_UPDATE_FLASH);
+        status = dovra_start_by_reg(hw, DOVRA_EECD, EECD_UPDATE_FLASH, EECD_UPDATE_DONE, 0);
     }
     if (status == DOVRA_SUCCESS) status = dovra_pool_flash_update_done_k461(hw);
     dovra_trace(status == DOVRA_SUCCESS ? "Flash update complete" : "Flash update time out");

@@ -34,6 +34,8 @@ constexpr uint32_t kGrantPauseUs = 100;
 constexpr uint32_t kEraseReads = 100'000;
 constexpr uint32_t kErasePauseUs = 1'000;
 constexpr uint32_t kK363EraseMs = 3'000;
+constexpr uint32_t kK363ErasedLooks = 10;
+constexpr uint32_t kK363ErasedPauseUs = 1'000'000;
 
 // ---- The pins
 
@@ -215,7 +217,12 @@ VEK_STATUS _VekK30xEraseSkarrowFlash(VEK_ADAPTER_HANDLE handle) {
     if (status == VEK_SUCCESS) VekDelayMilliseconds(kK363EraseMs);
     (void)_VekK30xFlashWriteDisable(handle);
     if (status != VEK_SUCCESS) return status;
-    return _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
+    // A part may take longer than that, and nothing tells when it has finished.
+    (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kK363ErasedLooks, kK363ErasedPauseUs, [&] {
+        status = _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
+        return status == VEK_SUCCESS;
+    });
+    return status;
 }
 
 VEK_STATUS _VekK364EraseFlashImage(VEK_ADAPTER_HANDLE handle) {

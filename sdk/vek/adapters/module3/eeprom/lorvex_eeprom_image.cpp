@@ -455,7 +455,7 @@ VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16
         if (status != VEK_SUCCESS || write != 1) return status;
         return VekWriteEepromImage(handle, image, word_count, 1, current);
     };
-    return WithShadowRam(handle, merge);
+    return write == 1 ? WithShadowRam(handle, merge) : merge();
 }
 
 VEK_STATUS _VekLorvexWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,

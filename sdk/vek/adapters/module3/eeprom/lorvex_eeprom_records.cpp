@@ -95,11 +95,14 @@ VEK_STATUS ReadAddress(VEK_ADAPTER_HANDLE handle, uint32_t first, uint8_t* addre
 // own turn and cannot work inside another one.
 template <typename Work>
 VEK_STATUS InOneTurn(VEK_ADAPTER_HANDLE handle, Work work) {
+    if (handle->MacType < VEK_MAC_V344) return work();
     lorvex_hw* hw = _VekLorvexHw(handle);
-    const bool taken = handle->MacType >= VEK_MAC_V344 &&
-                       lorvex_acquire_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM) == LORVEX_SUCCESS;
+    // A refusal has dropped the other port's claim, so the accesses would now break into its turn.
+    if (lorvex_acquire_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM) != LORVEX_SUCCESS) {
+        return VEK_EEPROM_READ_FAILED;
+    }
     const VEK_STATUS status = work();
-    if (taken) lorvex_release_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM);
+    lorvex_release_swfw_semaphore(hw, LORVEX_RESOURCE_EEPROM);
     return status;
 }
 

@@ -71,8 +71,9 @@ constexpr uint32_t kErasePollUs = 1'000;
 constexpr uint32_t kSectorsPerTurn = 4;
 constexpr uint32_t kOwnershipTries = 10;
 constexpr uint32_t kOwnershipPauseUs = 800'000;
-constexpr uint32_t kUpdatePolls = 60;
-constexpr uint32_t kUpdatePollUs = 1'000'000;
+constexpr uint32_t kUpdatePollUs = 100'000;
+constexpr uint32_t kUpdatePolls = 600;
+constexpr uint32_t kUpdatePollsForAddress = 20;
 constexpr uint32_t kPhyStartMs = 1'000;
 
 constexpr VEK_DEBUG_MASK TRACE_SETUP = VEK_TRACE_FLASH | VEK_TRACE_INIT;
@@ -194,6 +195,40 @@ VEK_STATUS EraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t end)
         }
     }
     return status;
+}
+
+// ---- The mark of an update
+
+// The register also holds everybody's resources, and merely reading it takes its lock.
+VEK_STATUS TryToMark(VEK_ADAPTER_HANDLE handle) {
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return VEK_TIMEOUT;
+    const uint32_t reg = hw->mac_regs->firmware_sync;
+    uint32_t value = 0;
+    VEK_STATUS status = ReadLive(handle, reg, &value);
+    if (status == VEK_SUCCESS) {
+        status = GetBits(value, SYNC_IMAGE_UPDATE) != 0
+                     ? VEK_OTHER_UPDATE_IN_PROGRESS
+                     : VekWriteMacRegister32(handle, reg, PutBits(value, SYNC_IMAGE_UPDATE, 1));
+    }
+    lorvex_release_swfw_sync_semaphore(hw);
+    return status;
+}
+
+VEK_STATUS BeginUpdate(VEK_ADAPTER_HANDLE handle, uint32_t polls) {
+    uint32_t& updates = _VekLorvexInterface(handle)->ImageUpdates;
+    VEK_STATUS status = VEK_SUCCESS;
+    if (updates == 0) {
+        (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kUpdatePollUs, [&] {
+            status = TryToMark(handle);
+            return status != VEK_OTHER_UPDATE_IN_PROGRESS;
+        });
+    }
+    if (status == VEK_SUCCESS) updates++;
+    if (status != VEK_OTHER_UPDATE_IN_PROGRESS) return status;
+    return VekTraceFailure(
+        status, VEK_TRACE_FLASH,
+        "Another image update in progress, wait until it's finished and retry\n");
 }
 
 void PutPhyBit(lorvex_hw* hw, uint32_t reg, uint16_t bit) {
@@ -384,29 +419,8 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle) {
     if (std::exchange(area->FlashOwnedForLines, false)) (void)VekReleaseFlashOwnership(handle);
 }
 
-// The register also holds everybody's resources, and merely reading it takes its lock.
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
-    uint32_t& updates = _VekLorvexInterface(handle)->ImageUpdates;
-    if (updates != 0) {
-        updates++;
-        return VEK_SUCCESS;
-    }
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return VEK_TIMEOUT;
-    const uint32_t reg = hw->mac_regs->firmware_sync;
-    uint32_t value = 0;
-    VEK_STATUS status = ReadLive(handle, reg, &value);
-    if (status == VEK_SUCCESS) {
-        status = GetBits(value, SYNC_IMAGE_UPDATE) != 0
-                     ? VEK_OTHER_UPDATE_IN_PROGRESS
-                     : VekWriteMacRegister32(handle, reg, PutBits(value, SYNC_IMAGE_UPDATE, 1));
-    }
-    lorvex_release_swfw_sync_semaphore(hw);
-    if (status == VEK_SUCCESS) updates = 1;
-    if (status != VEK_OTHER_UPDATE_IN_PROGRESS) return status;
-    return VekTraceFailure(
-        status, VEK_TRACE_FLASH,
-        "Another image update in progress, wait until it's finished and retry\n");
+    return BeginUpdate(handle, kUpdatePollsForAddress);
 }
 
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
@@ -420,11 +434,11 @@ VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType < VEK_MAC_V344) return VEK_NOT_IMPLEMENTED;
-    VEK_STATUS status = VEK_SUCCESS;
-    (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kUpdatePolls, kUpdatePollUs, [&] {
-        status = _VekLorvexBeginImageUpdate(handle);
-        return status != VEK_OTHER_UPDATE_IN_PROGRESS;
-    });
+    // The other update may itself be waiting for the flash.
+    if (OwnsFlash(handle)) return BeginUpdate(handle, 1);
+    bool& in_vain = _VekLorvexInterface(handle)->AwaitedUpdateInVain;
+    const VEK_STATUS status = BeginUpdate(handle, in_vain ? 1 : kUpdatePolls);
+    in_vain = status == VEK_OTHER_UPDATE_IN_PROGRESS;
     return status;
 }
 

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <random>
+#include <thread>
 #include <utility>
 
 #include "adapter.h"
@@ -259,15 +261,47 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
         EXPECT_TRUE(bench.IsSealed());
         EXPECT_TRUE(bench.HoldsNothing());
 
-        // Both wait for another update, but not for ever for that of a program that was killed.
-        ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
         const uint8_t address[] = {2, 3, 4, 5, 6, 7};
-        const auto write_address = [&] {
-            return VekWriteMacAddressToEeprom(bench.Handle, 0, address);
+        const auto milliseconds_of_address = [&] {
+            return MillisecondsOf([&] {
+                EXPECT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 0, address), VEK_SUCCESS);
+            });
         };
-        EXPECT_GE(MillisecondsOf([&] { EXPECT_EQ(write_words(), VEK_SUCCESS); }), 60'000u);
-        EXPECT_GE(MillisecondsOf([&] { EXPECT_EQ(write_address(), VEK_SUCCESS); }), 60'000u);
+        // Who owns the flash would keep the other update from its end.
+        ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
+        ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, 1), VEK_SUCCESS);
+        EXPECT_LT(milliseconds_of_address(), 1'000u);
+        EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
+        // The others wait, but for the mark of a program that was killed only once.
+        EXPECT_GE(milliseconds_of_address(), 59'000u);
+        EXPECT_LT(milliseconds_of_address(), 1'000u);
         EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
+    }
+}
+
+TEST(LorvexFlashImages, AnAddressThatTheOtherPortWritesDoesNotEndAnUpdate) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        VEK_ADAPTER_HANDLE other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+        const BYTE_LIST image = NewImage(bench, {4, 5});
+        // As long as a slow firmware takes for the address's words.
+        ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
+        std::atomic<bool> is_on_clock = false;
+        std::thread writer([&] {
+            VekDelayMilliseconds(1);
+            is_on_clock = true;
+            VekDelayMilliseconds(500);
+            EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
+        });
+        while (!is_on_clock) {
+        }
+        EXPECT_EQ(Write(bench, image), VEK_SUCCESS);
+        MachineAway(true);
+        writer.join();
+        MachineAway(false);
+        EXPECT_TRUE(IsNew(bench, 4));
+        EXPECT_TRUE(bench.IsSealed());
     }
 }
 

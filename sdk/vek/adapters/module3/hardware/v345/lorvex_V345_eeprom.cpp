@@ -209,10 +209,13 @@ lorvex_status lorvex_update_eeprom_checksum_V345(lorvex_hw* hw) {
     uint16_t word = 0;
     lorvex_status status = lorvex_read_ee_hostif_V345(hw, 0, &word);
     if (status != LORVEX_SUCCESS) return lorvex_fail(status, "EEPROM read failed");
-    const lorvex_status computed = lorvex_calc_eeprom_checksum_V345(hw);
-    if (computed < 0) return computed;
-    status = lorvex_write_ee_hostif_V345(hw, LORVEX_EEPROM_CHECKSUM_WORD,
-                                         static_cast<uint16_t>(computed));
+    // Or the other port's checksum, of newer words, would be overwritten.
+    status = lorvex_with_resources(hw, LORVEX_RESOURCE_EEPROM, [&] {
+        const lorvex_status computed = lorvex_calc_eeprom_checksum_V345(hw);
+        if (computed < 0) return computed;
+        return lorvex_write_ee_hostif_V345(hw, LORVEX_EEPROM_CHECKSUM_WORD,
+                                           static_cast<uint16_t>(computed));
+    });
     return status != LORVEX_SUCCESS ? status : lorvex_update_flash_V345(hw);
 }
 

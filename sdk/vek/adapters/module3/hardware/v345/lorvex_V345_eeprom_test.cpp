@@ -96,6 +96,28 @@ TEST(LorvexShadowRam, ReportsEveryFailedStepOfAChecksumUpdate) {
     }
 }
 
+// The other port tries to write and seal a word when this one has added it up already.
+TEST(LorvexShadowRam, IsSealedWhateverTheOtherPortWritesDuringAChecksumUpdate) {
+    static lorvex_hw* second;
+    static lorvex_status (*read_buffer)(lorvex_hw*, uint16_t, uint16_t, uint16_t*);
+    for (const uint16_t device : {VEK_DEVICE_V345_T1, VEK_DEVICE_V345A_K1}) {
+        SCOPED_TRACE(device);
+        LORVEX_PORTS ports(device);
+        second = ports.SecondHw;
+        read_buffer = ports.Hw->eeprom.ops.read_buffer;
+        ports.Hw->eeprom.ops.read_buffer = [](lorvex_hw* hw, uint16_t offset, uint16_t count,
+                                              uint16_t* words) {
+            const lorvex_status status = read_buffer(hw, offset, count, words);
+            if (lorvex_write_eeprom(second, 0x30, 0x1234) == 0) {
+                EXPECT_EQ(lorvex_update_eeprom_checksum(second), 0);
+            }
+            return status;
+        };
+        EXPECT_EQ(lorvex_update_eeprom_checksum(ports.Hw), 0);
+        EXPECT_EQ(ports.Words()[0x3F], LorvexModelNvmChecksum(ports.Device));
+    }
+}
+
 TEST(LorvexShadowRam, CommitsOnceMoreOnTheFirstV344Silicon) {
     for (const bool first_silicon : {true, false}) {
         LORVEX_PORTS ports(VEK_DEVICE_V344_T1, first_silicon ? "revision=0" : "revision=1");

@@ -1,6 +1,7 @@
 #include "module6/jorsk_flash.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "module6/jorsk_image.h"
 #include "module6/jorsk_nvm.h"
@@ -187,6 +188,20 @@ void ProgramAtmelPage(JORSK_SPI& spi, const PROGRAMMING& job, uint32_t page) {
     AwaitProgramming(spi, VEK_FLASH_BUSY, job.Function);
 }
 
+// A part does not tell when it was protected or has missed a command, so every change is read back.
+// Without `expected` the range must be erased. The caller owns the flash.
+VEK_STATUS CheckContents(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size,
+                         const uint8_t* expected) {
+    return WithScratch<uint8_t>(size, [&](uint8_t* held) {
+        const VEK_STATUS status = _VekJorskReadFlashData(handle, offset, held, &size, nullptr);
+        if (status != VEK_SUCCESS) return status;
+        const bool holds = expected != nullptr
+                               ? std::equal(held, held + size, expected)
+                               : std::count(held, held + size, ERASED_FLASH_BYTE) == size;
+        return holds ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
+    });
+}
+
 // ---- Regions
 
 VEK_STATUS Program(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size, uint32_t offset,
@@ -216,8 +231,12 @@ VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_
         VekDebugPrint(VEK_TRACE_FLASH, "Erasing flash...\n");
         const VEK_STATUS erased =
             is_whole ? VekEraseFlashImage(handle) : VekEraseFlashRegion(handle, at, length);
-        if (erased == VEK_SUCCESS) return Program(handle, bytes, length, at, progress);
-        return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
+        if (erased != VEK_SUCCESS) {
+            return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
+        }
+        const VEK_STATUS programmed = Program(handle, bytes, length, at, progress);
+        if (programmed != VEK_SUCCESS) return programmed;
+        return CheckContents(handle, at, length, bytes);
     };
     const auto write = [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
         const VEK_STATUS first = replace(at, length, bytes);
@@ -243,12 +262,21 @@ VEK_STATUS _VekJorskReadFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32
                  offset % JORSK_ATMEL_LONG_PAGE;
     }
     uint32_t received = 0;
-    const VEK_STATUS status = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, [&](JORSK_SPI& spi) {
+    const auto read = [&](JORSK_SPI& spi) {
         SetHeader(spi, READ, offset);
         const uint32_t settings = spi.SettingsWithoutClock();
         spi.Issue(settings | JorskSpiHeader(4) | JorskSpiData(count) | JORSK_SPI_DESELECT);
         received = spi.Read(JORSK_SPI_RECEIVE);
         spi.Deselect(settings);
+    };
+    // On such a value it depends what is written, and where. A command that gets lost leaves the
+    // data of the one before.
+    const VEK_STATUS status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_READ, [&] {
+        const VEK_STATUS first = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, read);
+        if (first != VEK_SUCCESS) return first;
+        const uint32_t previous = received;
+        const VEK_STATUS second = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, read);
+        return second == VEK_SUCCESS && received != previous ? VEK_FLASH_READ_FAILED : second;
     });
     if (status == VEK_SUCCESS) *value = Reversed(received, count);
     return status;
@@ -316,8 +344,15 @@ VEK_STATUS _VekJorskReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
 VEK_STATUS _VekJorskEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry(VEK_TRACE_FLASH);
     const uint64_t start = VekGetTimeStamp();
-    const VEK_STATUS status =
-        JorskHasAtmelFlash(handle) ? _VekJorskEraseFlashAtmel(handle) : _VekJorskEraseFlash(handle);
+    const auto erase = [&] {
+        const VEK_STATUS erased = JorskHasAtmelFlash(handle) ? _VekJorskEraseFlashAtmel(handle)
+                                                             : _VekJorskEraseFlash(handle);
+        if (erased != VEK_SUCCESS) return erased;
+        return CheckContents(handle, 0, UsableFlashSize(handle), nullptr);
+    };
+    const VEK_STATUS status = CanEraseAll(handle)
+                                  ? WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, erase)
+                                  : VEK_FLASH_WRITE_FAILED;
     VekDebugPrint(VEK_TRACE_FLASH,
                   "%s: Flash Erase finished with status 0x%08x. TimeElapsed: %d ms.\n", __func__,
                   status, MillisecondsSince(start));
@@ -368,7 +403,7 @@ VEK_STATUS _VekJorskEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset,
     if (!CanEraseSectors(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
 
     uint64_t start = 0;
-    const VEK_STATUS status = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, [&](JORSK_SPI& spi) {
+    const auto erase = [&](JORSK_SPI& spi) {
         start = VekGetTimeStamp();
         for (uint32_t sector = first; sector < end && spi.Ok(); sector += SECTOR_BYTES) {
             if (!JorskHasAtmelFlash(handle)) spi.Note(_VekJorskFlashWriteEnable(handle));
@@ -380,6 +415,11 @@ VEK_STATUS _VekJorskEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                               sector);
             }
         }
+    };
+    const VEK_STATUS status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        const VEK_STATUS erased = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, erase);
+        if (erased != VEK_SUCCESS) return erased;
+        return CheckContents(handle, first, static_cast<uint32_t>(end - first), nullptr);
     });
     if (status != VEK_SUCCESS) return status;
     VekDebugPrint(VEK_TRACE_FLASH, "%s: Flash Sector Erase DONE. TimeElapsed: %d ms.\n", function,
@@ -406,12 +446,19 @@ VEK_STATUS _VekJorskWriteFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint3
         return status;
     }
     const char* function = __func__;
-    return WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, [&](JORSK_SPI& spi) {
+    const auto program = [&](JORSK_SPI& spi) {
         SetHeader(spi, handle->Flash.ProgramOpcode, offset);
         spi.Write(JORSK_SPI_TRANSMIT, Reversed(value, count));
         spi.Issue(spi.Settings() | JorskSpiHeader(4) | JorskSpiData(count) | JORSK_SPI_DESELECT);
         AwaitProgramming(spi, VEK_TIMEOUT, function);
         if (spi.Ok()) VekDebugPrint(VEK_TRACE_FLASH, "%s: Flash Write DONE.\n", function);
+    };
+    return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        const VEK_STATUS status = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, program);
+        if (status != VEK_SUCCESS) return status;
+        uint8_t bytes[sizeof value];
+        std::memcpy(bytes, &value, sizeof bytes);
+        return CheckContents(handle, offset, count, bytes);
     });
 }
 

@@ -2,7 +2,8 @@
 // Each operation takes flash ownership and gives it back, unless the caller holds it in any mode.
 // VEK_FLASH_WRITE_FAILED, with nothing sent, is the answer for a part that these commands do not
 // fit: an unknown one, one without the erase that is needed or without page programming, and an
-// Atmel part that still has its long pages.
+// Atmel part that still has its long pages. It is also the answer when an erase, a single value or
+// a region does not read back.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +11,7 @@
 
 enum VEK_JORSK_FLASH_WIDTH : uint32_t { JORSK_WIDTH_8 = 0, JORSK_WIDTH_16 = 1, JORSK_WIDTH_32 = 2 };
 
-// *value changes only on success.
+// *value changes only on success, for which two readings must agree.
 VEK_STATUS _VekJorskReadFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value,
                               VEK_JORSK_FLASH_WIDTH width);
 VEK_STATUS _VekJorskReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);

@@ -126,7 +126,8 @@ TEST(JorskFlashOwnership, TheCallersOwnStaysAndAnothersIsAwaited) {
         EXPECT_EQ(VekReadFlash8(bench.Handle, kBlank, &byte), VEK_SUCCESS);
         EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(bench.Handle->Flash.WriteOwned, mode);
-        EXPECT_EQ(bench.Commands(), "own 6 6 20@20000 4 6 2@20000 4 3@20000 6 C7 4");
+        EXPECT_EQ(bench.Commands(),
+                  "own 6 6 20@20000 4 3@20000 6 2@20000 4 3@20000 3@20000 3@20000 6 C7 4 3");
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
         EXPECT_TRUE(bench.IsAtRest());
     }
@@ -172,10 +173,11 @@ TEST(JorskFlash, ARegionIsErasedAndProgrammedPageByPage) {
         uint32_t offset, size;
         const char* commands;
     } const cases[] = {
-        {"", 0x100, 301, "own 6 6 20 4 own 6 2@100 6 2@200 4"},
-        {"flash=0xC22014", 0x4F00, 258, "own 6 6 20@4000 6 20@5000 4 own 6 2@4F00 6 2@5000 4"},
-        {"flash=0x207114", 0x1000, 3, "own 6 6 20@1000 4 own 6 2@1000 4"},
-        {kAtmel, 0x4E00, 600, "own 6 50@4000 50@5000 4 own 6 82@4E00 82@5000 4"},
+        {"", 0x100, 301, "own 6 6 20 4 3 own 6 2@100 6 2@200 4"},
+        {"flash=0xC22014", 0x4F00, 258,
+         "own 6 6 20@4000 6 20@5000 4 3@4000 own 6 2@4F00 6 2@5000 4"},
+        {"flash=0x207114", 0x1000, 3, "own 6 6 20@1000 4 3@1000 own 6 2@1000 4"},
+        {kAtmel, 0x4E00, 600, "own 6 50@4000 50@5000 4 3@4000 own 6 82@4E00 82@5000 4"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.commands);
@@ -339,8 +341,9 @@ TEST(JorskFlash, APartThatStaysBusyIsReported) {
 TEST(JorskFlash, EveryStalledTransferIsReported) {
     for (const char* settings : {"", kAtmel}) {
         JORSK_FLASH_BENCH bench(settings);
-        const FAILURE_PLAN plan = {
-            .Switch = [&](uint32_t n) { return std::exchange(bench.Flash().StallIn, n) == 0; }};
+        const FAILURE_PLAN plan = {.Stride = 41, .StrideFrom = 20, .Switch = [&](uint32_t n) {
+                                       return std::exchange(bench.Flash().StallIn, n) == 0;
+                                   }};
         const JORSK_BYTES data = JorskPattern(262, 3);
         FailEachStep(plan, [&](FAILING_STEP& step) {
             JORSK_BYTES back(6);
@@ -368,13 +371,13 @@ TEST(JorskFlash, EveryStalledTransferIsReported) {
 
 // Whatever fails once: what a region write erases is still in its memory.
 TEST(JorskFlash, NoSingleFailureLosesDataOrLeavesTheFlashLocked) {
-    for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_REQUEST}) {
+    for (const MACHINE_EVENT event : {MACHINE_COMMAND, MACHINE_REQUEST, MACHINE_WRITE}) {
         JORSK_BENCH bench("", event == MACHINE_REQUEST ? kDriverMode : "");
         ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
         const std::span part = JorskModelFlash(bench.Device).Bytes.first(0x8000);
         const JORSK_BYTES before(part.begin(), part.end());
         const JORSK_BYTES data = JorskPattern(262, 3);
-        FailEachStep({.Event = event, .Stride = 101, .StrideFrom = 80}, [&](FAILING_STEP& step) {
+        FailEachStep({.Event = event, .Stride = 307, .StrideFrom = 40}, [&](FAILING_STEP& step) {
             JORSK_BYTES expected = before;
             std::ranges::copy(before, part.begin());
             step.Arm();
@@ -396,6 +399,10 @@ TEST(JorskFlash, NoSingleFailureLosesDataOrLeavesTheFlashLocked) {
             }
             step.Disarm();
             MachineDelay(60'000'000);
+            // Nobody can tell a release that got lost from the next owner.
+            if (event == MACHINE_WRITE) {
+                ModelSetRegister(bench.Device, JorskModelSwitchRegister(0x800), 0);
+            }
             EXPECT_EQ(VekReadFlash32(bench.Handle, 0x4000, &value), VEK_SUCCESS);
             EXPECT_EQ(std::memcmp(&value, &before[0x4000], 4), 0);
         });

@@ -130,6 +130,20 @@ VEK_STATUS ReadModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offse
     return _VekJorskReadFlashData(handle, start + offset, buffer, &length, nullptr);
 }
 
+// For what is written back, or sealed by a checksum: a lost access reads something else in place of
+// an error.
+VEK_STATUS ReadModuleTwice(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* copy,
+                           uint32_t size) {
+    return WithScratch<uint8_t>(size, [&](uint8_t* first) {
+        VEK_STATUS status = _VekJorskReadFlashModule(handle, module, 0, first, size);
+        if (status == VEK_SUCCESS) {
+            status = _VekJorskReadFlashModule(handle, module, 0, copy, size);
+        }
+        if (status != VEK_SUCCESS || std::memcmp(first, copy, size) == 0) return status;
+        return VEK_FLASH_READ_FAILED;
+    });
+}
+
 VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* data,
                        uint32_t length) {
     if (!VekIsFlashModuleSupported(handle, module) || data == nullptr) return VEK_INVALID_PARAMETER;
@@ -199,7 +213,7 @@ VEK_STATUS UpdateModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* dat
 }
 
 VEK_STATUS SwitchBank(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* base, uint32_t size) {
-    VEK_STATUS status = VekReadFlashModule(handle, JORSK_MODULE_BASE, 0, base, size);
+    VEK_STATUS status = ReadModuleTwice(handle, JORSK_MODULE_BASE, base, size);
     if (JorskFailed(status, "Failed to read Base Configuration Module.\n")) return status;
     uint8_t& select = base[JORSK_BASE_BANK_SELECT];
     select = PutBits(select, JORSK_BANK_SELECT_B, module == JORSK_MODULE_BANK_B);
@@ -226,7 +240,7 @@ VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     const VEK_STATUS sized = VekGetFlashModuleSize(handle, module, &size);
     if (JorskFailed(sized, "Error reading module size.\n")) return sized;
     return WithScratch<uint8_t>(size, [&](uint8_t* copy) {
-        VEK_STATUS status = _VekJorskReadFlashModule(handle, module, 0, copy, size);
+        VEK_STATUS status = ReadModuleTwice(handle, module, copy, size);
         if (JorskFailed(status, "Failed to read NVM Module %d.\n", module)) return status;
         const bool is_erased = std::count(copy, copy + size, ERASED_FLASH_BYTE) == size;
         if (is_erased && module != JORSK_MODULE_BANK_B) return VEK_FLASH_IMAGE_BAD;

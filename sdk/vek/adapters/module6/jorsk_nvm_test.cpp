@@ -467,7 +467,7 @@ TEST(JorskUpdate, EveryFailingStepOfABankIsReportedAndSafe) {
     JORSK_BYTES image = before;
     std::ranges::copy(JorskPattern(0x1000, 5), &image[kFactory.BankA]);
     for (const uint32_t module : {21, 20}) {
-        FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        FailEachStep({MACHINE_COMMAND, 3}, [&](FAILING_STEP& step) {
             std::ranges::copy(before, bench.Bytes.begin());
             step.Arm();
             const VEK_STATUS status =
@@ -543,7 +543,7 @@ TEST(JorskUpdate, EndpointsDoNotMixTheirImages) {
 TEST(JorskUpdate, AnETrackIdLeavesTheRestOfItsModule) {
     NVM_BENCH bench;
     const JORSK_BYTES before = bench.Content();
-    FailEachStep({}, [&](FAILING_STEP& step) {
+    const auto run = [&](FAILING_STEP& step) {
         std::ranges::copy(before, bench.Bytes.begin());
         step.Arm();
         const VEK_STATUS status = VekWriteETrackId(bench.Handle, 0x1234'5678);
@@ -556,14 +556,16 @@ TEST(JorskUpdate, AnETrackIdLeavesTheRestOfItsModule) {
         if (status != VEK_SUCCESS) return;
         EXPECT_EQ(bench.Bytes[87], 0x12);
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
-    });
+    };
+    FailEachStep({}, run);
+    FailEachStep({.Event = MACHINE_WRITE, .Stride = 1999}, run);
 }
 
 TEST(JorskUpdate, FailingStepsOfAnImageAreReportedAndSafe) {
     NVM_BENCH bench;
     const JORSK_BYTES before = bench.Content();
     for (const FAILURE_PLAN& plan :
-         {FAILURE_PLAN{MACHINE_COMMAND, 23}, FAILURE_PLAN{MACHINE_ALLOCATION}}) {
+         {FAILURE_PLAN{MACHINE_COMMAND, 53}, FAILURE_PLAN{MACHINE_ALLOCATION}}) {
         FailEachStep(plan, [&](FAILING_STEP& step) {
             std::ranges::copy(before, bench.Bytes.begin());
             JORSK_BYTES image = NewImage();

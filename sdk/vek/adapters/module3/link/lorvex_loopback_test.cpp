@@ -9,12 +9,15 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
 #include "module3/traffic/lorvex_traffic_fixture.h"
+#include "testing/computer_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
 namespace {
 
 constexpr uint16_t kKrBoard = 0x71C0;
+constexpr uint16_t kV345AKrBoard = 0x7200;  // its sideband is the firmware's
 constexpr uint16_t kKx4Board = 0x71C1;
 constexpr uint16_t kTnxBoard = 0x7086;
 
@@ -198,6 +201,23 @@ TEST(LorvexLoopback, AFailedSidebandAccessLeavesTheInternalPhyAsItWas) {
             EXPECT_NE(registers(), before);
         }
         EXPECT_EQ(registers(), (std::vector<uint32_t>{0x2005'0000, 1, 1, 1, 1, 1}));
+    }
+}
+
+TEST(LorvexLoopback, ALostRequestClearsNoOtherBitsOfTheInternalPhy) {
+    for (const uint16_t device : {kKrBoard, kV345AKrBoard}) {
+        SCOPED_TRACE(device);
+        LORVEX_OPEN_BENCH bench(device, 0, "", kDriverMode);
+        constexpr uint32_t kOtherBits = 0x0A00'0001;
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            LorvexModelSetSideband(bench.Device, 0x420C, kOtherBits);
+            step.Arm();
+            const VEK_STATUS status = _VekLorvexSetTransceiverLoopback(bench.Handle);
+            step.Disarm();
+            const uint32_t found = LorvexModelSideband(bench.Device, 0x420C);
+            EXPECT_EQ(found & kOtherBits, kOtherBits);
+            EXPECT_TRUE(found != kOtherBits || status != VEK_SUCCESS);
+        });
     }
 }
 

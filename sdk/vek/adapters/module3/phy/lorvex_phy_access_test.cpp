@@ -5,6 +5,8 @@
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "testing/computer_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 
 namespace {
@@ -93,6 +95,36 @@ TEST(LorvexPhyAccess, TheSidebandHasEightTargetsOf64K) {
     EXPECT_EQ(LOG_VIEW().Text(), "");
     LorvexModelFailSidebandAccess(bench.Device, 1);
     EXPECT_EQ(VekWriteSbMvrxRegister(bench.Handle, 0, 0, 0), VEK_MVRX_ACCESS_FAILED);
+}
+
+// The other port could not reach its PHY.
+TEST(LorvexPhyAccess, ALostRequestKeepsNoToken) {
+    LORVEX_OPEN_BENCH bench(kLorvexV345A, 0, "", kDriverMode);
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        step.Arm();
+        uint16_t value = 0;
+        (void)VekReadPhyRegister16(bench.Handle, 2, &value);
+        step.Disarm();
+        EXPECT_FALSE(LorvexModelHoldsToken(bench.Device));
+    });
+}
+
+TEST(LorvexPhyAccess, ALostRequestSpoilsNoByteOfAModule) {
+    LORVEX_OPEN_BENCH bench(kLorvexV129, 0, "", kDriverMode);
+    auto& module = LorvexModelModulePage(bench.Device);
+    module[0x41] = 0x5A;
+    auto expected = module;
+    expected[0x42] = 0xD7;
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 3}, [&](FAILING_STEP& step) {
+        module[0x42] = 0;
+        step.Arm();
+        uint8_t value = 0;
+        const VEK_STATUS status = VekReadI2CByte(bench.Handle, 0x41, 0xA0, &value);
+        EXPECT_TRUE(value == 0x5A || status != VEK_SUCCESS);
+        EXPECT_EQ(VekWriteI2CByte(bench.Handle, 0x42, 0xA0, 0xD7), VEK_SUCCESS);
+        step.Disarm();
+        EXPECT_EQ(module, expected);
+    });
 }
 
 }  // namespace

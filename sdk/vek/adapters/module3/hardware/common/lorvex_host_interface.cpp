@@ -57,20 +57,23 @@ lorvex_status CheckLength(uint32_t length) {
 }
 
 bool WaitForReply(lorvex_hw* hw, uint32_t timeout_ms) {
-    const bool finished = VekPoll(POLL_ORDER::READ_THEN_PAUSE, timeout_ms, kReplyPauseUs, [hw] {
-        return (lorvex_read_reg(hw, HOST_CONTROL) & HOST_PENDING) == 0;
+    uint32_t control = 0;
+    const bool finished = VekPoll(POLL_ORDER::READ_THEN_PAUSE, timeout_ms, kReplyPauseUs, [&] {
+        return lorvex_try_read_reg(hw, HOST_CONTROL, &control) && (control & HOST_PENDING) == 0;
     });
     if (!finished && timeout_ms != 0) return false;
-    return (lorvex_read_reg(hw, HOST_CONTROL) & HOST_STATUS_VALID) != 0;
+    return lorvex_try_read_reg(hw, HOST_CONTROL, &control) && (control & HOST_STATUS_VALID) != 0;
 }
 
 // `length` is a multiple of 4, so the reply's last register fits when its last byte does.
 lorvex_status ReadReply(lorvex_hw* hw, uint32_t* buffer, uint32_t length) {
-    buffer[0] = lorvex_read_reg(hw, LORVEX_HOST_BUFFER);
+    if (!lorvex_read_data(hw, LORVEX_HOST_BUFFER, &buffer[0])) return LORVEX_FAIL_HOST_INTERFACE;
     const uint32_t reply_length = kHeaderBytes + GetBits(buffer[0], REPLY_LENGTH);
     if (length < reply_length) return Fail("Buffer not large enough for reply message.");
     for (uint32_t i = 1; 4 * i < reply_length; ++i) {
-        buffer[i] = lorvex_read_reg(hw, LORVEX_HOST_BUFFER + 4 * i);
+        if (!lorvex_read_data(hw, LORVEX_HOST_BUFFER + 4 * i, &buffer[i])) {
+            return LORVEX_FAIL_HOST_INTERFACE;
+        }
     }
     return LORVEX_SUCCESS;
 }

@@ -21,10 +21,18 @@ constexpr uint32_t kClockStretchPolls = 500;
 constexpr uint32_t kAcknowledgePolls = 10;
 constexpr uint32_t kClocksOfAByte = 9;
 
-uint32_t ReadControl(lorvex_hw* hw) { return lorvex_read_reg(hw, hw->mac_regs->i2c_control); }
+uint32_t ReadControl(lorvex_hw* hw) {
+    return lorvex_read_confirmed_reg(hw, hw->mac_regs->i2c_control);
+}
+
+// Once more after a failure: with an edge missing, the device would take another byte's address.
+void WriteControl(lorvex_hw* hw, uint32_t control) {
+    const uint32_t reg = hw->mac_regs->i2c_control;
+    if (!lorvex_try_write_reg(hw, reg, control)) lorvex_write_reg(hw, reg, control);
+}
 
 void Drive(lorvex_hw* hw, uint32_t control) {
-    lorvex_write_reg(hw, hw->mac_regs->i2c_control, control);
+    WriteControl(hw, control);
     lorvex_flush(hw);
 }
 
@@ -58,7 +66,7 @@ void lorvex_raise_i2c_clk(lorvex_hw* hw, uint32_t* control) {
     const lorvex_mac_regs& bits = *hw->mac_regs;
     if (bits.i2c_clock_enable != 0) {
         *control |= bits.i2c_clock_enable;
-        lorvex_write_reg(hw, bits.i2c_control, *control);
+        WriteControl(hw, *control);
     }
     *control |= bits.i2c_clock_out;
     for (uint32_t poll = 0; poll < kClockStretchPolls; ++poll) {

@@ -37,8 +37,10 @@ lorvex_status RunSidebandAccess(lorvex_hw* hw, uint32_t reg, uint32_t device,
                                 const uint32_t* written, const char* function) {
     lorvex_status status = lorvex_mvrx_wait(hw, nullptr);
     if (status != LORVEX_SUCCESS) return status;
-    lorvex_write_reg(hw, SIDEBAND_CONTROL, PutBits(reg, SIDEBAND_DEVICE, device));
-    if (written != nullptr) lorvex_write_reg(hw, SIDEBAND_DATA, *written);
+    if (!lorvex_try_write_reg(hw, SIDEBAND_CONTROL, PutBits(reg, SIDEBAND_DEVICE, device)) ||
+        (written != nullptr && !lorvex_try_write_reg(hw, SIDEBAND_DATA, *written))) {
+        return LORVEX_FAIL_PHY;
+    }
     uint32_t control = 0;
     status = lorvex_mvrx_wait(hw, &control);
     if (GetBits(control, SIDEBAND_FAILED) == 0) return status;
@@ -68,8 +70,7 @@ lorvex_status WithPhyAndToken(lorvex_hw* hw, Access access) {
 lorvex_status lorvex_mvrx_wait(lorvex_hw* hw, uint32_t* control) {
     uint32_t value = 0;
     const bool idle = VekPoll(POLL_ORDER::READ_THEN_PAUSE, 100, 10, [&] {
-        value = lorvex_read_reg(hw, SIDEBAND_CONTROL);
-        return (value & SIDEBAND_BUSY) == 0;
+        return lorvex_try_read_reg(hw, SIDEBAND_CONTROL, &value) && (value & SIDEBAND_BUSY) == 0;
     });
     if (control != nullptr) *control = value;
     return idle ? LORVEX_SUCCESS : lorvex_fail(LORVEX_FAIL_PHY, "Wait timed out\n");
@@ -80,8 +81,8 @@ lorvex_status lorvex_read_mvrx_sb_reg_v345(lorvex_hw* hw, uint32_t reg, uint32_t
     const char* const function = __func__;
     return lorvex_with_resources(hw, BOTH_PHYS, [&] {
         const lorvex_status status = RunSidebandAccess(hw, reg, device, nullptr, function);
-        if (status == LORVEX_SUCCESS) *value = lorvex_read_reg(hw, SIDEBAND_DATA);
-        return status;
+        if (status != LORVEX_SUCCESS) return status;
+        return lorvex_read_data(hw, SIDEBAND_DATA, value) ? LORVEX_SUCCESS : LORVEX_FAIL_PHY;
     });
 }
 
@@ -109,7 +110,10 @@ lorvex_status lorvex_acquire_swfw_sync_V345a(lorvex_hw* hw, uint32_t resources) 
 
 void lorvex_release_swfw_sync_V345a(lorvex_hw* hw, uint32_t resources) {
     VekTraceEntry();
-    if (resources & LORVEX_RESOURCE_PHY_TOKEN) (void)lorvex_put_phy_token(hw);
+    if (resources & LORVEX_RESOURCE_PHY_TOKEN) {
+        // Once more after a failure, or the other port would find the token busy.
+        if (lorvex_put_phy_token(hw) != LORVEX_SUCCESS) (void)lorvex_put_phy_token(hw);
+    }
     const uint32_t bits = resources & ~LORVEX_RESOURCE_PHY_TOKEN;
     if (bits != 0) lorvex_release_swfw_sync_V344(hw, bits);
 }

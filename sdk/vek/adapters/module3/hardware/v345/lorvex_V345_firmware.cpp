@@ -159,8 +159,12 @@ lorvex_status lorvex_write_mvrx_sb_reg_hostif_v345a(lorvex_hw* hw, uint32_t reg,
 lorvex_status lorvex_get_phy_token(lorvex_hw* hw) {
     MESSAGE message = NewPortCommand(hw, PHY_TOKEN, 8, 2);
     const lorvex_status status = Exchange(hw, &message);
+    if (status != LORVEX_SUCCESS) {
+        (void)lorvex_put_phy_token(hw);  // only the answer may have been lost
+        return status;
+    }
     const uint32_t answer = Get(message, REPLY_STATUS);
-    if (status != LORVEX_SUCCESS || answer == LORVEX_HOST_REPLY_SUCCESS) return status;
+    if (answer == LORVEX_HOST_REPLY_SUCCESS) return status;
     return answer == TOKEN_BUSY ? LORVEX_FAIL_TOKEN_BUSY : LORVEX_FAIL_TOKEN_REFUSED;
 }
 

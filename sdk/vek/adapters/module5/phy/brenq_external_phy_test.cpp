@@ -186,6 +186,19 @@ TEST(BrenqCortina, ThePhyAndItsEepromAreReachedOverI2C) {
     EXPECT_TRUE(bench.FirmwareIsInCharge());
 }
 
+TEST(BrenqCortina, NoLostRequestGivesAnotherValue) {
+    BRENQ_PHY_BENCH bench("device=0x37D3", kDriverMode);
+    const VEK_ADAPTER_HANDLE handle = bench.Handle;
+    ASSERT_EQ(VekGetPhyAddress(handle), 0xBEu);
+    ASSERT_EQ(VekAcquirePhyFlashOwnership(handle), VEK_SUCCESS);
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 3}, [&](FAILING_STEP& step) {
+        step.Arm();
+        uint16_t id = 0;
+        const VEK_STATUS status = VekReadPhyRegister16(handle, 0, &id);
+        EXPECT_TRUE(id == 0x03E5 || status != VEK_SUCCESS);
+    });
+}
+
 TEST(BrenqCortina, NoPhyIsLookedForWhileAnotherAgentHoldsTheNvm) {
     BRENQ_PHY_BENCH bench("device=0x37D3");
     BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);

@@ -24,13 +24,18 @@ constexpr uint32_t kAcknowledgePolls = 10;
 constexpr uint32_t kResetClocks = 9;  // a byte and its acknowledge
 
 uint32_t ReadPins(VEK_ADAPTER_HANDLE handle) {
-    return brenq_read_register(_VekBrenqHw(handle), kPins);
+    uint32_t pins = UINT32_MAX;
+    (void)brenq_read_confirmed(_VekBrenqHw(handle), kPins, &pins);
+    return pins;
 }
 
 // The delays count from the moment that the pins change, so the write must not stay posted.
 void WritePins(VEK_ADAPTER_HANDLE handle, uint32_t* pins, BIT_FIELD field, bool level) {
     *pins = PutBits(*pins, field, level);
-    brenq_write_register(_VekBrenqHw(handle), kPins, *pins);
+    // Once more after a failure: with an edge missing, the device would take other bits.
+    if (brenq_try_write_register(_VekBrenqHw(handle), kPins, *pins) != BRENQ_SUCCESS) {
+        brenq_write_register(_VekBrenqHw(handle), kPins, *pins);
+    }
     brenq_read_register(_VekBrenqHw(handle), BRENQ_POSTED_WRITE_FLUSH);
 }
 

@@ -256,4 +256,18 @@ TEST(BrenqSideband, ReachesTheRegistersOfItsPort) {
     EXPECT_EQ(value, 77u);
 }
 
+TEST(BrenqSideband, NoLostAccessGivesAnotherValue) {
+    BRENQ_PHY_BENCH bench(kIntegratedAdapter, kDriverMode);
+    BrenqModelSidebandRegister(bench.Device, 2, 0x10) = 77;
+    for (const MACHINE_EVENT event : {MACHINE_READ, MACHINE_REQUEST}) {
+        FailEachStep({event}, [&](FAILING_STEP& step) {
+            uint32_t value = 0;
+            EXPECT_EQ(VekReadSbMvrxRegister(bench.Handle, 0x11, 2, &value), VEK_SUCCESS);
+            step.Arm();
+            const VEK_STATUS status = VekReadSbMvrxRegister(bench.Handle, 0x10, 2, &value);
+            EXPECT_TRUE(value == 77 || status != VEK_SUCCESS);
+        });
+    }
+}
+
 }  // namespace

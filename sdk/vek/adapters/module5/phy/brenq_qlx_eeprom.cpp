@@ -85,8 +85,12 @@ VEK_STATUS WithEeprom(VEK_ADAPTER_HANDLE handle, const ACCESS& access, Work work
         BRENQ_TRACE_PHY, "%s", access.NotPrepared);
     if (!handle->Flash.WriteOwned) return status;  // the PHY is untouched, and not ours to touch
     if (status == VEK_SUCCESS) status = work();
-    status = VekFirstFailure(status, QlxWrite(handle, QLX_RESET_CONTROL, access.ControlAfterwards));
-    return VekFirstFailure(status, GivePhyBack(handle));
+    VEK_STATUS let_go = QlxWrite(handle, QLX_RESET_CONTROL, access.ControlAfterwards);
+    // Once more, or the next access would find the processor held, and leave it so.
+    if (let_go != VEK_SUCCESS) {
+        let_go = QlxWrite(handle, QLX_RESET_CONTROL, access.ControlAfterwards);
+    }
+    return VekFirstFailure(VekFirstFailure(status, let_go), GivePhyBack(handle));
 }
 
 // Leaves the processor as it finds it.

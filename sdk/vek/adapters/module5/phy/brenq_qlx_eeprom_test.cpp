@@ -60,12 +60,16 @@ TEST(QlxEeprom, EveryFailureIsReportedAndGivesThePhyBack) {
     BRENQ_PHY_BENCH bench(kQlxAdapter);
     const uint8_t image[] = {1, 2};
     const auto write = [&] { return VekWritePhyEepromImage(bench.Handle, image, 2, 0, nullptr); };
-    uint32_t left_held = 0;
-    bench.StallEachFrame(write, [&] {
+    const auto stall = [&](uint32_t n) { return BrenqModelStallMdioFrame(bench.Device, n); };
+    uint32_t made_up_for = 0;
+    FailEachStep({.Switch = stall}, [&](FAILING_STEP& step) {
+        step.Arm();
+        const bool written = write() == VEK_SUCCESS;
+        made_up_for += step.Disarm() && written;
         EXPECT_TRUE(bench.FirmwareIsInCharge());
-        left_held += std::exchange(bench.Phy(31, 0xF404), 0) != 0;
+        EXPECT_EQ(bench.Phy(31, 0xF404), 0);
     });
-    EXPECT_EQ(left_held, 2u);  // the frames of the write that lets it go
+    EXPECT_EQ(made_up_for, 2u);  // the frames of the write that lets the processor go
 
     BrenqModelTakePhyWrites(bench.Device);
     BrenqModelAnswer(bench.Device, 0x0622, BRENQ_MODEL_BROKEN, 1);

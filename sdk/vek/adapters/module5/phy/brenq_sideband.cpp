@@ -5,6 +5,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/phy/brenq_phy.h"
+#include "registers/confirmed_read.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
@@ -40,8 +41,9 @@ VEK_STATUS FinishCommand(VEK_ADAPTER_HANDLE handle, const char* error_message) {
 VEK_STATUS _VekBrenqWaitForSbMvrx(VEK_ADAPTER_HANDLE handle, uint32_t* command) {
     _VekBrenqTracePhyEntry();
     const bool idle = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kPolls, kPollUs, [&] {
-        *command = brenq_read_register(_VekBrenqHw(handle), BRENQ_SIDEBAND_COMMAND);
-        return GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0;
+        return brenq_read_confirmed(_VekBrenqHw(handle), BRENQ_SIDEBAND_COMMAND, command) ==
+                   BRENQ_SUCCESS &&
+               GetBits(*command, BRENQ_SIDEBAND_COMMAND_BUSY) == 0;
     });
     if (idle) return VEK_SUCCESS;
     return VekTraceFailure(VEK_MVRX_ACCESS_FAILED, BRENQ_TRACE_PHY, "ERROR: timeout on SB MVRX\n");
@@ -55,7 +57,7 @@ VEK_STATUS _VekBrenqReadSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,
     if (status != VEK_SUCCESS) return status;
     status = FinishCommand(handle, "ERROR: register read through SB MVRX failed");
     if (status != VEK_SUCCESS) return status;
-    return VekReadMacRegister32(handle, BRENQ_SIDEBAND_DATA, value);
+    return _VekReadConfirmedMacRegister32(handle, BRENQ_SIDEBAND_DATA, value);
 }
 
 VEK_STATUS _VekBrenqWriteSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "module6/jorsk_flash.h"
 #include "module6/jorsk_nvm.h"
 #include "module6/jorsk_spi.h"
 #include "storage/image_helpers.h"
@@ -135,8 +136,8 @@ VEK_STATUS CopyDeviceAreas(VEK_ADAPTER_HANDLE handle, uint32_t in_flash, uint8_t
     return VEK_SUCCESS;
 }
 
-// Without a base module the device's entries cannot be found. They are not needed when the flash
-// holds nothing but what a first try has left of this image, which got them then.
+// The device's entries are not needed when the flash holds nothing but what a first try has left of
+// this image, which got them then.
 VEK_STATUS CheckLeftOver(VEK_ADAPTER_HANDLE handle, IMAGE image) {
     uint32_t size = UsableFlashSize(handle);
     return WithScratch<uint8_t>(size, [&](uint8_t* flash) {
@@ -148,6 +149,33 @@ VEK_STATUS CheckLeftOver(VEK_ADAPTER_HANDLE handle, IMAGE image) {
         }
         return VEK_SUCCESS;
     });
+}
+
+// A power cut may leave no base module, which says where the device's entries are. They are then
+// looked for where the image has its own: the right checksum tells them from anything else.
+VEK_STATUS PreserveWithoutBase(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t offset) {
+    constexpr uint32_t kModule = JORSK_MODULE_DEVICE_DATA;
+    const uint32_t place = _VekJorskGetModuleChecksumOffset(handle, kModule);
+    uint32_t size = 0;
+    VEK_STATUS status =
+        VekReadFlashModuleSizeField(handle, kModule, image.Bytes, image.Length, &size);
+    if (status != VEK_SUCCESS) return status;
+    if (!RangeFits(offset, size, image.Length)) return VEK_FLASH_IMAGE_BAD;
+    bool found = false;
+    status = WithScratch<uint8_t>(size, [&](uint8_t* module) {
+        uint32_t length = size;
+        const VEK_STATUS read = _VekJorskReadFlashData(handle, offset, module, &length, nullptr);
+        found = ImageValue<uint16_t>(module, place) == JorskChecksumOf(module, size, place);
+        return read;
+    });
+    if (status != VEK_SUCCESS) return status;
+    if (!found) return CheckLeftOver(handle, image);
+
+    uint8_t* data = image.Bytes + offset;
+    status = CopyDeviceAreas(handle, offset, data);
+    const uint16_t checksum = JorskChecksumOf(data, size, place);
+    std::memcpy(data + place, &checksum, sizeof checksum);
+    return status;
 }
 
 // Nothing is replaced by an image that lacks one of the modules.
@@ -308,7 +336,8 @@ VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* ima
     uint8_t* data = image + offset;
     uint32_t in_flash = 0;
     status = VekGetFlashModuleOffset(handle, kModule, &in_flash);
-    if (status == VEK_FLASH_REGION_EMPTY) return CheckLeftOver(handle, {image, length});
+    if (status == VEK_FLASH_REGION_EMPTY)
+        return PreserveWithoutBase(handle, {image, length}, offset);
     if (status == VEK_SUCCESS) status = CopyDeviceAreas(handle, in_flash, data);
     if (status != VEK_SUCCESS) return status;
     uint32_t size = 0;

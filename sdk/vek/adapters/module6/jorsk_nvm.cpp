@@ -451,6 +451,14 @@ VEK_STATUS _VekJorskPreserveModulePointers(VEK_ADAPTER_HANDLE handle, uint8_t* b
 
 // ---- Checksums
 
+uint16_t JorskChecksumOf(const uint8_t* data, uint32_t size, uint32_t left_out) {
+    uint32_t sum = JORSK_CHECKSUM_SEED;
+    for (uint32_t i = 0; i < size; ++i) {
+        if (i != left_out && i != left_out + 1) sum += data[i];
+    }
+    return static_cast<uint16_t>(sum);
+}
+
 VEK_STATUS _VekJorskGetChecksumAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                         uint32_t* size) {
     if (JorskIsListed(module)) return VekGetFlashModuleSize(handle, module, size);
@@ -469,11 +477,7 @@ VEK_STATUS _VekJorskCalculateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t 
         return VekTraceFailure(VEK_FLASH_IMAGE_BAD, VEK_TRACE_FLASH, "Buffer too small.\n");
     }
     const uint32_t left_out = JorskIsBank(module) ? area : PlacesOf(module).Checksum;
-    uint32_t sum = JORSK_CHECKSUM_SEED;
-    for (uint32_t i = 0; i < area; ++i) {
-        if (i != left_out && i != left_out + 1) sum += data[i];
-    }
-    *checksum = static_cast<uint16_t>(sum);
+    *checksum = JorskChecksumOf(data, area, left_out);
     return VEK_SUCCESS;
 }
 

@@ -95,6 +95,8 @@ constexpr uint16_t JorskJoinChecksums(uint16_t first, uint16_t second) {
     return static_cast<uint16_t>(first + second - JORSK_CHECKSUM_SEED);
 }
 
+// Over `size` bytes, without the two at `left_out`.
+uint16_t JorskChecksumOf(const uint8_t* data, uint32_t size, uint32_t left_out);
 VEK_STATUS _VekJorskGetChecksumAreaSize(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t* size);
 // Of this module alone, over as many bytes as the device's module has, whoever's `data` is.
 VEK_STATUS _VekJorskCalculateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module,

@@ -323,13 +323,22 @@ TEST(JorskImage, TheRepeatAfterAFailureFindsTheAddresses) {
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
     }
 
-    // Here they are still in the flash, but nothing says where.
-    NVM_BENCH bench;
-    std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
-    const JORSK_BYTES before = bench.Content();
-    JORSK_BYTES image = NewImage();
-    EXPECT_EQ(raw(bench, image), VEK_FLASH_REGION_EMPTY);
-    EXPECT_EQ(bench.Content(), before);
+    // Here they are still in the flash, but only the image's layout can say where.
+    for (const LAYOUT& layout : {kShuffled, kFactory}) {
+        NVM_BENCH bench("pep=1");
+        const JORSK_BYTES address = AddressOf(bench.Handle);
+        std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
+        const JORSK_BYTES before = bench.Content();
+        JORSK_BYTES image = NewImage(layout);
+        const bool found = layout.Data == kFactory.Data;
+        EXPECT_EQ(raw(bench, image), found ? VEK_SUCCESS : VEK_FLASH_REGION_EMPTY);
+        if (found) {
+            EXPECT_EQ(AddressOf(bench.Handle), address);
+            EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+        } else {
+            EXPECT_EQ(bench.Content(), before);
+        }
+    }
 }
 
 TEST(JorskImage, AModuleThatHasGrownNeedsRoomInTheDevicesLayout) {

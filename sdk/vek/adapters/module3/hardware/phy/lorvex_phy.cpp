@@ -260,7 +260,8 @@ lorvex_status lorvex_identify_phy_generic(lorvex_hw* hw) {
     lorvex_phy_info& phy = hw->phy;
     if (phy.phy_sync_mask == 0) {
         // Not from bus.lan_id: nothing has filled that yet when an adapter is opened.
-        const uint32_t port = GetBits(lorvex_read_reg(hw, LORVEX_STATUS), LORVEX_STATUS_LAN_ID);
+        const uint32_t status = lorvex_read_confirmed_reg(hw, LORVEX_STATUS);
+        const uint32_t port = GetBits(status, LORVEX_STATUS_LAN_ID);
         phy.phy_sync_mask = port != 0 ? LORVEX_RESOURCE_PHY1 : LORVEX_RESOURCE_PHY0;
     }
     if (phy.type != LORVEX_PHY_UNKNOWN) return LORVEX_SUCCESS;

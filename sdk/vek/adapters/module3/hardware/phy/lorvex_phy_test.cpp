@@ -105,6 +105,14 @@ TEST(LorvexPhy, AFailedReadMakesNoIdentity) {
     }
 }
 
+TEST(LorvexPhy, ALostReadGivesNoOtherPortsLock) {
+    LORVEX_PORT port(VEK_DEVICE_V129_T1);
+    MachineFail(MACHINE_READ, 1);
+    EXPECT_EQ(lorvex_identify_phy(port.Hw), LORVEX_SUCCESS);
+    EXPECT_TRUE(MachineFailed());
+    EXPECT_EQ(port.Hw->phy.phy_sync_mask, 0x2u);
+}
+
 TEST(LorvexPhy, ResetSparesAHotPhyAndTheFirmwaresLink) {
     const PHY_WRITES reset = {{4, 0, 0x8000}};
     IDENTIFIED_PORT port(VEK_DEVICE_V129_T1);

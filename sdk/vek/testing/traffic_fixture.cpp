@@ -7,6 +7,7 @@
 
 #include "adapter.h"
 #include "machine/parts/wire.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 
@@ -127,4 +128,30 @@ decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender) {
         }
         return VEK_SUCCESS;
     };
+}
+
+void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
+                                        const std::function<void(bool)>& hold) {
+    constexpr uint32_t kWaiting = 20;
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        hold(true);
+        for (uint32_t n = 0; n < kWaiting; ++n) {
+            ASSERT_EQ(SendTestFrame(handle, TestFrame(60, n)), VEK_SUCCESS);
+        }
+        uint32_t count = UINT32_MAX;
+        step.Arm();
+        const VEK_STATUS status =
+            VekTransmitPackets(handle, 0, TestFrame(70).data(), 70, 70, &count);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        hold(false);
+        for (uint32_t n = 0; n < kWaiting; ++n) {
+            ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(60, n)) << n;
+        }
+        while (!ReceiveTestFrame(handle).empty()) continue;
+        // What a lost tail left behind goes out with the next frame.
+        ASSERT_EQ(SendTestFrame(handle, TestFrame(80)), VEK_SUCCESS);
+        TEST_FRAME last;
+        for (TEST_FRAME got; !(got = ReceiveTestFrame(handle)).empty();) last = got;
+        ASSERT_EQ(last, TestFrame(80));
+    });
 }

@@ -62,3 +62,8 @@ void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
 
 // For FRAME_RUN::Send: loads each frame, then sends what is loaded.
 decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender);
+
+// In a loopback and in driver mode: each request of a burst is lost in turn, while frames wait that
+// `hold` keeps back. These and later ones arrive whole. The ring has 32 descriptors.
+void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
+                                        const std::function<void(bool)>& hold);

@@ -33,7 +33,16 @@ bool WorksInPlace(uint8_t direct) { return direct == 1 && VekIsMapToUserEnabled(
 
 void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t direct) {
     if (WorksInPlace(direct)) return descriptor;
-    return VekKernelToUserMemcpy(local, descriptor, DescriptorBytes(type));
+    const uint32_t bytes = DescriptorBytes(type);
+    uint8_t before[kLongBytes];
+    memcpy(before, local, bytes);
+    VekKernelToUserMemcpy(local, descriptor, bytes);
+    // A lost request copies nothing, and a frame in flight would pass for a slot that was never
+    // used.
+    if (!VekIsMapToUserEnabled() && memcmp(before, local, bytes) == 0) {
+        VekKernelToUserMemcpy(local, descriptor, bytes);
+    }
+    return local;
 }
 
 void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct) {

@@ -59,7 +59,9 @@ bool LeaveInterconnectLoopback(VEK_ADAPTER_HANDLE handle) {
     if ((value & K30X_INTERCONNECT_NEAR_LOOPBACK) == 0) return true;
     value &= ~K30X_INTERCONNECT_NEAR_LOOPBACK;
     const dovra_status status = dovra_write_vlsk_reg(hw, K30X_INTERCONNECT_DIAGNOSTICS, value);
-    if (handle->LinkSecActive == 0) SwitchJumboWorkaround(handle, 1);  // LinkSec has it off
+    if ((handle->EnabledOffloads & VEK_CAPABILITY_LINKSEC) == 0) {  // which has it off
+        SwitchJumboWorkaround(handle, 1);
+    }
     return status == DOVRA_SUCCESS;
 }
 

@@ -307,6 +307,18 @@ TEST(K30xTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
     }
 }
 
+TEST(K30xTransmit, ALostRequestSpoilsNoOtherFrame) {
+    for (const uint32_t method : {1, 2, 4}) {
+        SCOPED_TRACE(method);
+        K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, "", kTrafficFlags, kDriverMode);
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+        StartK30xTraffic(bench.Handle);
+        ExpectLostRequestsSpareOtherFrames(bench.Handle, [&](bool held) {
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, !held), VEK_SUCCESS);
+        });
+    }
+}
+
 TEST(K30xTransmit, PartOfARingIsSentOnce) {
     K30X_LOOP_BENCH bench(K30X_K365, 1);
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});

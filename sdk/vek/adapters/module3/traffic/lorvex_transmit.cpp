@@ -6,6 +6,7 @@
 #include "module3/traffic/lorvex_offload_descriptors.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_txrx_V128_rev0.h"
+#include "registers/confirmed_read.h"
 #include "traffic/shared_word.h"
 
 namespace {
@@ -56,16 +57,23 @@ bool CountsByHead(VEK_ADAPTER_HANDLE handle) {
            handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_AND_TAIL;
 }
 
+// A head or a tail; all ones, which is neither, if it cannot be read. A lost reading of 0 would
+// have frames in flight overwritten.
+uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
+    uint32_t index = UINT32_MAX;
+    (void)_VekReadConfirmedMacRegister32(handle, offset, &index);
+    return index;
+}
+
 uint32_t ReadHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
-    if (!UsesHeadWriteback(handle))
-        return _VekReadMacRegister32Value(handle, ring.transmit.head_register);
+    if (!UsesHeadWriteback(handle)) return ReadIndex(handle, ring.transmit.head_register);
     uint32_t head = 0;
     VekKernelToUserMemcpy(&head, ring.transmit.head_writeback, sizeof head);
     return head;
 }
 
 uint32_t ReadTail(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
-    return _VekReadMacRegister32Value(handle, ring.transmit.tail_register);
+    return ReadIndex(handle, ring.transmit.tail_register);
 }
 
 void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail) {
@@ -77,7 +85,7 @@ void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail)
 // index. The head that it writes back would not do: only some methods have it.
 uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t tail) {
     const uint32_t count = ring.transmit.count;
-    const uint32_t head = _VekReadMacRegister32Value(handle, ring.transmit.head_register);
+    const uint32_t head = ReadIndex(handle, ring.transmit.head_register);
     if (tail >= count || head >= count) return 0;
     return (tail < head ? 0 : count) + head - tail;
 }
@@ -659,10 +667,10 @@ VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
         *count = 0;
         return VEK_HARDWARE_FAILURE;
     }
-    // A tail that came to the head would send nothing, and lose what waits.
-    *count = std::min({*count, open - 1, LoadedPackets(ring->transmit)});
     _VekLorvexWithTxRings(handle, [&] {
         lorvex_transmit_state& state = ring->transmit;
+        // A tail that came to the head would send nothing, and lose what waits.
+        *count = std::min({*count, open - 1, LoadedPackets(state)});
         TakeUnsent(state, *count);
         for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, state.count)) {
             LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);

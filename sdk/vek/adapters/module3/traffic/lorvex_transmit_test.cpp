@@ -312,6 +312,16 @@ TEST(LorvexTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
     }
 }
 
+TEST(LorvexTransmit, ALostRequestSpoilsNoOtherFrame) {
+    for (LORVEX_TRAFFIC how : {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {kLorvexV128, 0}}) {
+        SCOPED_TRACE(how.Method);
+        how.More = kDriverMode;
+        const LORVEX_LOOPBACK_BENCH bench(how);
+        ExpectLostRequestsSpareOtherFrames(
+            bench.Handle, [&](bool held) { LorvexModelHoldTransmit(bench.Device, held); });
+    }
+}
+
 TEST(LorvexTransmit, HeadAndTailOutsideTheRingAreNoIndex) {
     for (const uint32_t revision : {0, 1}) {
         for (const uint32_t value : {32u, ~0u}) {

@@ -39,6 +39,7 @@ constexpr BYTES FIRMWARE_MDNS_SIZE = {82, 2};
 constexpr uint32_t kFactoryFirmwareBytes = 2 * SECTOR;
 constexpr uint32_t kFactoryOptionRomBytes = 2 * SECTOR;
 constexpr uint64_t kEraseAllUs = 50 * MILLISECOND;
+constexpr uint64_t kStartUs = 1 * MILLISECOND;  // the last update's end is seen that long
 
 struct UPDATER {
     MACHINE_FLASH_ENGINE Engine;
@@ -100,7 +101,7 @@ uint32_t ReadPartId(FUNCTION& function, uint32_t offset) {
 
 void WriteUpdate(FUNCTION& function, uint32_t offset, uint32_t value) {
     if (!(value & UPDATE_START) || !(Cell(function, UPDATE) & UPDATE_FINISHED)) return;
-    Cell(function, UPDATE) = 0;
+    After(function, kStartUs, [&function] { Cell(function, UPDATE) = 0; });
     After(function, UpdaterOf(function).AuthenticationUs, [&function] {
         const bool good =
             !NvmStepFails(function) && !FirmwareAt(function, FREE_AREA_POINTER).empty();

@@ -306,7 +306,8 @@ TEST(K461Update, OneWhoseStartIsLostIsStartedAgain) {
         MachineFail(MACHINE_WRITE, 0);
         EXPECT_EQ(bench.Running(), firmware);
         const std::vector<uint64_t> writes = LOG_VIEW().Writes().Places();
-        start = std::find(writes.begin(), writes.end(), 0x1'2108) - writes.begin() + 1;
+        EXPECT_EQ(std::ranges::count(writes, 0x1'2108), is_lost ? 2 : 1);
+        start = std::ranges::find(writes, 0x1'2108) - writes.begin() + 1;
     }
 }
 

@@ -20,6 +20,8 @@ constexpr uint32_t UPDATE_FINISHED = 0x2000'0000;
 
 constexpr uint32_t FIRMWARE_MDNS_SIZE_WORD = 41;  // bytes that it needs behind the modules
 
+constexpr uint32_t kStartReads = 20;
+constexpr uint32_t kStartPauseUs = 10'000;
 constexpr uint32_t kAuthenticationStartMs = 200;
 constexpr uint32_t kAuthenticationPauseUs = 200'000;
 constexpr uint32_t kAuthenticationReads = 25;
@@ -101,11 +103,14 @@ VEK_STATUS Authenticate(VEK_ADAPTER_HANDLE handle) {
         return ChangeStorageRegister(handle, FIRMWARE_UPDATE, UPDATE_FINISHED, UPDATE_START);
     };
     VEK_STATUS status = start();
-    // After a lost start the last update's end would pass for this one's.
-    const uint32_t started = StorageRegister(handle, FIRMWARE_UPDATE);
-    if (status == VEK_SUCCESS && (started & (UPDATE_START | UPDATE_FINISHED)) == UPDATE_FINISHED) {
-        status = start();
-    }
+    if (status != VEK_SUCCESS) return status;
+    // After a lost start the last update's end would pass for this one's. A controller may take a
+    // while to clear it, and is not to be started again while it works.
+    const bool runs = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStartReads, kStartPauseUs, [&] {
+        const uint32_t state = StorageRegister(handle, FIRMWARE_UPDATE);
+        return (state & (UPDATE_START | UPDATE_FINISHED)) != UPDATE_FINISHED;
+    });
+    if (!runs) status = start();
     if (status != VEK_SUCCESS) return status;
     VekDelayMilliseconds(kAuthenticationStartMs);
     Trace("Waiting for authentication\n");

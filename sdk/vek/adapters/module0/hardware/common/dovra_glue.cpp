@@ -56,6 +56,10 @@ constexpr dovra_status kCapabilityUnreadable{1};
 
 constexpr uint32_t kMostRepeats = 7;
 
+constexpr uint32_t kStartAttempts = 2;
+constexpr uint32_t kStartLooks = 100;
+constexpr uint32_t kStartPauseUs = 10;
+
 constexpr uint32_t kFlagFreeReads = 100;
 constexpr uint32_t kFlagGrantedReads = 200;
 constexpr uint32_t kFlagPauseUs = 1'000;
@@ -146,9 +150,14 @@ dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, ui
 
 dovra_status dovra_start_by_reg(dovra_hw* hw, uint32_t reg, uint32_t set, uint32_t state,
                                 uint32_t running) {
-    const dovra_status status = dovra_change_nvm_reg(hw, reg, 0, set);
-    if (status != DOVRA_SUCCESS || (dovra_read_reg(hw, reg) & state) == running) return status;
-    return dovra_change_nvm_reg(hw, reg, 0, set);
+    for (uint32_t attempt = 0; attempt < kStartAttempts; ++attempt) {
+        const dovra_status status = dovra_change_nvm_reg(hw, reg, 0, set);
+        if (status != DOVRA_SUCCESS) return status;
+        const bool runs = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStartLooks, kStartPauseUs,
+                                  [&] { return (dovra_read_reg(hw, reg) & state) == running; });
+        if (runs) break;
+    }
+    return DOVRA_SUCCESS;
 }
 
 void dovra_give_back(dovra_hw* hw, uint32_t reg, uint32_t bits) {

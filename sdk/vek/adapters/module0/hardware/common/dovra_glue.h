@@ -40,8 +40,8 @@ dovra_status dovra_read_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t* value);  /
 dovra_status dovra_write_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t value);
 // Writes nothing after a failed read.
 dovra_status dovra_change_nvm_reg(dovra_hw* hw, uint32_t reg, uint32_t clear, uint32_t set);
-// Sets bits that start work of the hardware, twice when `state` does not read as `running` behind
-// them: a lost start would pass for work that is done.
+// Sets bits that start work of the hardware, and once more when `state` does not read as `running`
+// within a millisecond: a lost start would pass for work that is done.
 dovra_status dovra_start_by_reg(dovra_hw* hw, uint32_t reg, uint32_t set, uint32_t state,
                                 uint32_t running);
 // Clears bits with which we keep others out. Tries it twice, since nobody else would clear them.

@@ -43,11 +43,13 @@ dovra_status Acquire(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semapho
 void Release(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semaphore) {
     for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
         if (get_semaphore(hw) != DOVRA_SUCCESS) continue;
-        const dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
-        // A lost write would keep out the firmware and every port until power is lost.
-        const bool is_free = (dovra_read_reg(hw, SW_FW_SYNC) & resources) == 0;
+        dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
+        // A lost write would keep out the firmware and every port until power is lost. Once the
+        // semaphore is given back, the bits may be another owner's.
+        if (dovra_read_reg(hw, SW_FW_SYNC) & resources)
+            status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
         dovra_put_hw_semaphore_generic(hw);
-        if (status == DOVRA_SUCCESS && is_free) return;
+        if (status == DOVRA_SUCCESS) return;
     }
 }
 

@@ -78,11 +78,13 @@ void dovra_release_swfw_sync_k390(dovra_hw* hw, uint16_t mask) {
     VekTraceEntry();
     for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
         if (dovra_get_hw_semaphore_generic(hw) != DOVRA_SUCCESS) continue;
-        const dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
-        // A lost write would keep out the firmware and the other port until power is lost.
-        const bool is_free = (dovra_read_reg(hw, SW_FW_SYNC) & mask) == 0;
+        dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
+        // A lost write would keep out the firmware and the other port until power is lost. Once the
+        // semaphore is given back, the bits may be another owner's.
+        if (dovra_read_reg(hw, SW_FW_SYNC) & mask)
+            status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
         dovra_put_hw_semaphore_generic(hw);
-        if (status == DOVRA_SUCCESS && is_free) return;
+        if (status == DOVRA_SUCCESS) return;
     }
 }
 

@@ -188,23 +188,35 @@ dovra_status CopyInDwords(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
     return DOVRA_SUCCESS;
 }
 
+dovra_status ReadPair(dovra_hw* hw, uint32_t place, uint32_t* pair) {
+    if (hw->mac.type == dovra_zwb_rqk) return dovra_read_flash_dword_qxv8lan(hw, place, pair);
+    uint16_t low = 0;
+    uint16_t high = 0;
+    dovra_status status = dovra_read_flash_word_qxv8lan(hw, place, &low);
+    if (status == DOVRA_SUCCESS) status = dovra_read_flash_word_qxv8lan(hw, place + 1, &high);
+    *pair = PutBits(uint32_t{low}, HIGH_WORD, high);
+    return status;
+}
+
 // A lost access may have left a word out, or sent it to another place.
 dovra_status CompareWithCopy(dovra_hw* hw, uint32_t old_base, uint32_t new_base) {
-    for (uint32_t i = 0; i < hw->nvm.word_size; ++i) {
-        uint16_t word = 0;
-        uint16_t copy = 0;
-        dovra_status status = ReadWord(hw, old_base, i, &word);
-        if (status == DOVRA_SUCCESS)
-            status = dovra_read_flash_word_qxv8lan(hw, new_base + i, &copy);
+    for (uint32_t i = 0; i < hw->nvm.word_size; i += 2) {
+        uint32_t pair = 0;
+        uint32_t copy = 0;
+        dovra_status status = ReadPair(hw, old_base + i, &pair);
+        if (status == DOVRA_SUCCESS) status = ReadPair(hw, new_base + i, &copy);
         if (status != DOVRA_SUCCESS) return status;
-        if (i == NVM_SIGNATURE) word = PutBits(word, NVM_SIGNATURE_STATE, SIGNATURE_BEING_WRITTEN);
-        if (copy != word) return DOVRA_FAIL_NVM;
+        pair = WithShadowWords(hw, i, pair);
+        if (i == kSignaturePair)
+            pair = WithSignatureBits(pair, NVM_SIGNATURE_STATE, SIGNATURE_BEING_WRITTEN);
+        if (copy != pair) return DOVRA_FAIL_NVM;
     }
     return DOVRA_SUCCESS;
 }
 
 // `field` lies in the high byte. A part that has missed the write is told again: the old bank must
-// stay valid until the new one is, and no longer.
+// stay valid until the new one is, and no longer. What is written is read last, and alone: a write
+// whose data are lost programs what the last cycle has read.
 dovra_status ClearSignatureBits(dovra_hw* hw, uint32_t base, BIT_FIELD field) {
     const bool is_rqk = hw->mac.type == dovra_zwb_rqk;
     for (uint32_t look = 0; look < kSignatureLooks; ++look) {

@@ -207,7 +207,7 @@ TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
     // and two of them from the shadow RAM. Then come those signatures again, the erase, the copy,
     // its comparison with the old bank, and the move of the signature: one byte or pair of each
     // bank is read, written and read again.
-    constexpr uint32_t compare = 2 * 2048 - 2;
+    constexpr uint32_t compare = 2 * 2048;
     constexpr uint32_t move = 2 * 3;
     const struct {
         uint16_t device;
@@ -218,8 +218,8 @@ TEST(DovraChipsetNvm, SurvivesAFailedCycleInEachStepOfAnUpdate) {
         {kQxv8, 1, 125, 3 * 2048 - 2 + compare + move},
         {kDmk, 0, 253, 3 * 2048 - 2 + compare + move},
         {kDmk, 1, 381, 3 * 2048 - 2 + compare + move},
-        {kRqk, 0, 253, 2048 + compare + move},
-        {kRqk, 1, 381, 2048 + compare + move},
+        {kRqk, 0, 253, 2048 + compare / 2 + move},
+        {kRqk, 1, 381, 2048 + compare / 2 + move},
     };
     for (const auto& c : cases) {
         FLASH_BENCH bench(c.device);

@@ -183,6 +183,7 @@ TEST(BrenqOpening, LearnsTheSwitchOnItsOwnQueue) {
     BRENQ_MODEL_SWITCH& model = BrenqModelSwitch(bench.Device);
     model.Vebs.push_back({0x123, model.MacSeid, model.Vsis[0].Seid, 0, 1});
     model.Vsis[0].Properties[6] = 0x5A;
+    model.Vsis.emplace_back().Seid = 0x3FF;  // of a virtual function
     ASSERT_EQ(bench.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
     const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(bench.Handle);
     EXPECT_EQ(brenq->MacSeid, model.MacSeid);

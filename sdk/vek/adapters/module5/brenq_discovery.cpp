@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
@@ -140,7 +141,22 @@ VEK_STATUS RecordMainVsi(VEK_BRENQ_ADAPTER_INTERFACE* brenq, const brenq_switch_
     return SwitchCommandStatus(brenq->Hw, result);
 }
 
-VEK_STATUS RecordElement(VEK_BRENQ_ADAPTER_INTERFACE* brenq, const brenq_switch_element& element) {
+// Virtual functions have VSIs too, which a program that is killed leaves behind. The port's
+// function names its own; null: there is none.
+const brenq_switch_element* FindMainVsi(std::span<const brenq_switch_element> elements) {
+    const brenq_switch_element* main_vsi = nullptr;
+    for (const brenq_switch_element& vsi : elements) {
+        if (vsi.type != BRENQ_ELEMENT_VSI) continue;
+        main_vsi = &vsi;
+        const auto names_it = [&](const brenq_switch_element& element) {
+            return element.type == BRENQ_ELEMENT_PF && element.uplink_seid == vsi.seid;
+        };
+        if (std::ranges::any_of(elements, names_it)) break;
+    }
+    return main_vsi;
+}
+
+void RecordElement(VEK_BRENQ_ADAPTER_INTERFACE* brenq, const brenq_switch_element& element) {
     switch (element.type) {
         case BRENQ_ELEMENT_MAC:
             brenq->MacSeid = element.seid;
@@ -156,10 +172,7 @@ VEK_STATUS RecordElement(VEK_BRENQ_ADAPTER_INTERFACE* brenq, const brenq_switch_
             brenq->VebUplinkSeid = static_cast<uint16_t>(brenq->PfSeid);
             brenq->VebPresent = true;
             break;
-        case BRENQ_ELEMENT_VSI:
-            return RecordMainVsi(brenq, element);
     }
-    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -211,12 +224,12 @@ VEK_STATUS _VekBrenqGetSwitchConfiguration(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_INIT, "%s: header: %d reported %d total\n", __func__, header.reported,
                   header.total);
     header.reported = std::min(header.reported, kMaxSwitchElements);
-    VEK_STATUS status = SaveSwitchConfiguration(brenq, configuration);
-    for (uint16_t i = 0; i < header.reported; ++i) {
-        const VEK_STATUS recorded = RecordElement(brenq, configuration.Elements[i]);
-        if (recorded != VEK_SUCCESS) status = recorded;
-    }
-    return status;
+    const VEK_STATUS saved = SaveSwitchConfiguration(brenq, configuration);
+    const std::span elements(configuration.Elements, header.reported);
+    for (const brenq_switch_element& element : elements) RecordElement(brenq, element);
+    const brenq_switch_element* main_vsi = FindMainVsi(elements);
+    const VEK_STATUS recorded = main_vsi != nullptr ? RecordMainVsi(brenq, *main_vsi) : VEK_SUCCESS;
+    return recorded != VEK_SUCCESS ? recorded : saved;
 }
 
 VEK_STATUS _VekBrenqCloseAltRamConfiguration(VEK_ADAPTER_HANDLE handle) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "adapter.h"
+#include "module5/brenq_discovery.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/traffic/brenq_filters.h"
 #include "module5/traffic/brenq_main_vsi.h"
@@ -146,9 +147,11 @@ void DescribeHardware(VEK_ADAPTER_HANDLE port, brenq_hw* hw) {
     hw->link.refresh = true;
 }
 
-// A reset of the port and the end of a loopback forget the VEB's SEID.
+// A reset of the port and the end of a loopback forget the VEB's SEID. The firmware may still have
+// the VEB, and has no room for a new one each time.
 VEK_STATUS EnsureVeb(VEK_ADAPTER_HANDLE handle) {
     VEK_BRENQ_ADAPTER_INTERFACE* port = _VekBrenqInterface(handle);
+    if (port->VebPresent && port->VebSeid == 0) (void)_VekBrenqGetSwitchConfiguration(handle);
     if (port->VebPresent && port->VebSeid != 0) return VEK_SUCCESS;
     port->VebPresent = _VekBrenqAddVebAboveMainVsi(handle, 0) == BRENQ_SUCCESS;
     if (port->VebPresent) return VEK_SUCCESS;

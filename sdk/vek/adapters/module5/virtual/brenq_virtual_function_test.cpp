@@ -173,6 +173,7 @@ TEST(BrenqVf, AllShareOneVebAndNoneGetsThePortsLastQueue) {
         EXPECT_EQ(VekVfInitializeAdapter(bench.Handle, number, &other, 1),
                   VEK_INITIALIZATION_FAILED);
     }
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
     ASSERT_EQ(VekVfInitializeAdapter(bench.Handle, 0, &other, 0), VEK_SUCCESS);
     EXPECT_EQ(ModelRegister(bench.Device, 0x81800), 0u);
     EXPECT_EQ(bench.Switch.Vebs.size(), 1u);

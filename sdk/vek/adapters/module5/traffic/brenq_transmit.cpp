@@ -143,6 +143,10 @@ bool HoldsBuffers(std::span<const uint32_t> indexes) {
     return std::ranges::any_of(indexes, [](uint32_t i) { return i != VEK_NO_TRANSMIT_BUFFER; });
 }
 
+bool HasWaitingPackets(const brenq_queue_ring& ring) {
+    return ring.count != 0 && HoldsBuffers({&_VekBrenqLoadedBuffer(ring, 0), ring.count});
+}
+
 void ReleaseLoadedBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue) {
     for (uint32_t slot = 0; slot < ring.count; ++slot)
         _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(ring, slot));
@@ -161,8 +165,7 @@ bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t needed) {
     for (uint32_t i = 1; i <= queues && _VekCountFreeTransmitBuffers(handle) < needed; ++i) {
         const uint32_t other = (queue + i) % queues;
         const brenq_queue_ring& ring = *_VekBrenqTxQueue(handle, other);
-        if (ring.count == 0 || !HoldsBuffers({&_VekBrenqLoadedBuffer(ring, 0), ring.count}))
-            continue;
+        if (!HasWaitingPackets(ring)) continue;
         ReleaseLoadedBuffers(handle, ring, other);
         std::memset(ring.shadow_ring, 0, ring.count * sizeof(BRENQ_SLOT));
     }
@@ -440,9 +443,11 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     }
     uint32_t available = 0;
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
+    bool replaces_all = false;
     if (_VekCountFreeTransmitBuffers(handle) == 0) {
         // What waits must not keep the next batch from a buffer, least of all on its own queue.
         _VekBrenqWithTxRings(handle, [&] {
+            replaces_all = HasWaitingPackets(*ring);
             ReleaseLoadedBuffers(handle, *ring, queue);
             (void)UnloadRings(handle, queue, 1);
         });
@@ -455,7 +460,9 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     const uint32_t transmissions = slots / slots_per_packet;
     const BATCH batch = {static_cast<const uint8_t*>(data), packet_length, nullptr,
                          length / packet_length};
-    const VEK_STATUS status = LoadBatch(handle, ring, queue, batch, transmissions);
+    // Descriptors beyond the count would go on naming buffers that others fill by now.
+    const VEK_STATUS status = LoadBatch(
+        handle, ring, queue, batch, replaces_all ? ring->count / slots_per_packet : transmissions);
     if (status == VEK_SUCCESS) *count = transmissions * slots_per_packet;
     return status;
 }

@@ -275,6 +275,24 @@ TEST(BrenqTransmit, ABatchTakesItsBuffersFromTheQueueThatWasLoadedFirst) {
     }
 }
 
+TEST(BrenqTransmit, ARingThatLostItsBuffersToASmallerBatchSendsNothingOfOtherQueues) {
+    BRENQ_LOOPBACK_BENCH bench;
+    const TEST_FRAME frames = TestFrame(64 * 64), batch = TestFrame(64, 1);
+    uint32_t count = UINT32_MAX;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frames.data(), 64 * 64, 64, &count), VEK_SUCCESS);
+    count = 1;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, batch.data(), 64, 64, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 1u);
+    ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_SUCCESS);
+    for (uint32_t i = 0; i < 3; ++i) {
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64, 2), 1), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, 2));
+    }
+    count = 3;
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    for (uint32_t i = 0; i < count; ++i) EXPECT_EQ(ReceiveTestFrame(bench.Handle), batch);
+}
+
 TEST(BrenqTransmit, AWholeRingLoadLeavesPacketsInFlightAlone) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

@@ -217,10 +217,12 @@ VEK_STATUS _VekK30xEraseSkarrowFlash(VEK_ADAPTER_HANDLE handle) {
     if (status == VEK_SUCCESS) VekDelayMilliseconds(kK363EraseMs);
     (void)_VekK30xFlashWriteDisable(handle);
     if (status != VEK_SUCCESS) return status;
-    // A part may take longer than that, and nothing tells when it has finished.
+    // A part may take longer than that. As long as it is busy it may well read as erased.
     (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kK363ErasedLooks, kK363ErasedPauseUs, [&] {
+        uint32_t access = 0;
         status = _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
-        return status == VEK_SUCCESS;
+        if (status == VEK_SUCCESS) status = ReadStorageRegister(handle, K30X_FLA, &access);
+        return status == VEK_SUCCESS && (access & FLA_BUSY) == 0;
     });
     return status;
 }

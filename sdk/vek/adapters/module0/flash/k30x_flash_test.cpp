@@ -154,7 +154,10 @@ TEST(K30xFlash, APartThatHidesIsKnownByItsOpcodesOrByTrial) {
         EXPECT_EQ(bench.Handle->Flash.FlashId, c.id);
         EXPECT_EQ(bench.Handle->Flash.FlashSize, c.size);
         EXPECT_EQ(bench.Words(0, 1)[0], c.valid ? 0x5402 : 0x8888);
+        MACHINE_SERIAL_FLASH& part = DovraModelSerialFlash(bench.Device);
+        part.ChipEraseTime = 8'000'000;
         EXPECT_EQ(VekEraseFlashImage(bench.Handle), c.erased);
+        EXPECT_FALSE(MachineSerialFlashBusy(&part));
         EXPECT_EQ(IsErased(bench.Flash(0, 128)), c.erased == VEK_SUCCESS);
     }
 }

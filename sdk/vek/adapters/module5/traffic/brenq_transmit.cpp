@@ -203,6 +203,18 @@ uint32_t SlotsPerPacket(VEK_ADAPTER_HANDLE handle) {
     return _VekBrenqInterface(handle)->VsiLoopback ? 2 : 1;
 }
 
+// What waits must not keep the next batch from a buffer, least of all on its own queue. True: that
+// queue's packets have lost theirs.
+bool UnloadForBatch(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue) {
+    bool lost = false;
+    _VekBrenqWithTxRings(handle, [&] {
+        lost = HasWaitingPackets(ring);
+        ReleaseLoadedBuffers(handle, ring, queue);
+        (void)UnloadRings(handle, queue, 1);
+    });
+    return lost;
+}
+
 // Goes on with fewer packets when the pool runs out.
 VEK_STATUS CopyBatchToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, BATCH* batch) {
     uint32_t copied = 0;
@@ -445,12 +457,7 @@ VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     bool replaces_all = false;
     if (_VekCountFreeTransmitBuffers(handle) == 0) {
-        // What waits must not keep the next batch from a buffer, least of all on its own queue.
-        _VekBrenqWithTxRings(handle, [&] {
-            replaces_all = HasWaitingPackets(*ring);
-            ReleaseLoadedBuffers(handle, *ring, queue);
-            (void)UnloadRings(handle, queue, 1);
-        });
+        replaces_all = UnloadForBatch(handle, *ring, queue);
         (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     }
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;

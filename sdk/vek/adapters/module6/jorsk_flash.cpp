@@ -1,7 +1,6 @@
 #include "module6/jorsk_flash.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "module6/jorsk_image.h"
 #include "module6/jorsk_nvm.h"
@@ -189,26 +188,33 @@ void ProgramAtmelPage(JORSK_SPI& spi, const PROGRAMMING& job, uint32_t page) {
 }
 
 // A part does not tell when it was protected or has missed a command, so every change is read back.
-// Without `expected` the range must be erased. The caller owns the flash.
+// Without `expected` the range must be erased. This allocates nothing: lack of memory must not come
+// between an erase and its programming.
 VEK_STATUS CheckContents(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t size,
                          const uint8_t* expected) {
-    return WithScratch<uint8_t>(size, [&](uint8_t* held) {
-        const VEK_STATUS status = _VekJorskReadFlashData(handle, offset, held, &size, nullptr);
+    uint8_t held[SECTOR_BYTES];
+    for (uint32_t done = 0; done < size; done += sizeof held) {
+        const uint32_t count = std::min<uint32_t>(sizeof held, size - done);
+        uint32_t whole = (count + TRANSFER_BYTES - 1) / TRANSFER_BYTES * TRANSFER_BYTES;
+        const VEK_STATUS status =
+            _VekJorskReadFlashData(handle, offset + done, held, &whole, nullptr);
         if (status != VEK_SUCCESS) return status;
         const bool holds = expected != nullptr
-                               ? std::equal(held, held + size, expected)
-                               : std::count(held, held + size, ERASED_FLASH_BYTE) == size;
-        return holds ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
-    });
+                               ? std::equal(held, held + count, expected + done)
+                               : std::count(held, held + count, ERASED_FLASH_BYTE) == count;
+        if (!holds) return VEK_FLASH_WRITE_FAILED;
+    }
+    return VEK_SUCCESS;
 }
 
 // ---- Regions
 
 VEK_STATUS Program(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size, uint32_t offset,
                    VEK_FLASH_PROGRESS_CALLBACK progress) {
-    return JorskHasAtmelFlash(handle)
-               ? _VekJorskWriteFlashAtmel(handle, data, size, offset, progress)
-               : _VekJorskWriteWholeFlash(handle, data, size, offset, progress);
+    const VEK_STATUS status = JorskHasAtmelFlash(handle)
+                                  ? _VekJorskWriteFlashAtmel(handle, data, size, offset, progress)
+                                  : _VekJorskWriteWholeFlash(handle, data, size, offset, progress);
+    return status == VEK_SUCCESS ? CheckContents(handle, offset, size, data) : status;
 }
 
 // Erases and programs whole sectors, and keeps what they hold beside the region.
@@ -231,12 +237,8 @@ VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_
         VekDebugPrint(VEK_TRACE_FLASH, "Erasing flash...\n");
         const VEK_STATUS erased =
             is_whole ? VekEraseFlashImage(handle) : VekEraseFlashRegion(handle, at, length);
-        if (erased != VEK_SUCCESS) {
-            return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
-        }
-        const VEK_STATUS programmed = Program(handle, bytes, length, at, progress);
-        if (programmed != VEK_SUCCESS) return programmed;
-        return CheckContents(handle, at, length, bytes);
+        if (erased == VEK_SUCCESS) return Program(handle, bytes, length, at, progress);
+        return VekTraceFailure(erased, VEK_TRACE_FLASH, "Flash could not be erased\n");
     };
     const auto write = [&](uint32_t at, uint32_t length, const uint8_t* bytes) {
         const VEK_STATUS first = replace(at, length, bytes);
@@ -456,9 +458,11 @@ VEK_STATUS _VekJorskWriteFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint3
     return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
         const VEK_STATUS status = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_WRITE, program);
         if (status != VEK_SUCCESS) return status;
-        uint8_t bytes[sizeof value];
-        std::memcpy(bytes, &value, sizeof bytes);
-        return CheckContents(handle, offset, count, bytes);
+        uint32_t held = 0;
+        const VEK_STATUS read = _VekJorskReadFlash(handle, offset, &held, width);
+        if (read != VEK_SUCCESS) return read;
+        return Reversed(held, count) == Reversed(value, count) ? VEK_SUCCESS
+                                                               : VEK_FLASH_WRITE_FAILED;
     });
 }
 

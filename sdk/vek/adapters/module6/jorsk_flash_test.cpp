@@ -124,10 +124,11 @@ TEST(JorskFlashOwnership, TheCallersOwnStaysAndAnothersIsAwaited) {
         EXPECT_EQ(VekEraseFlashRegion(bench.Handle, kBlank, 1), VEK_SUCCESS);
         EXPECT_EQ(VekWriteFlash8(bench.Handle, kBlank, byte), VEK_SUCCESS);
         EXPECT_EQ(VekReadFlash8(bench.Handle, kBlank, &byte), VEK_SUCCESS);
-        EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
-        EXPECT_EQ(bench.Handle->Flash.WriteOwned, mode);
         EXPECT_EQ(bench.Commands(),
-                  "own 6 6 20@20000 4 3@20000 6 2@20000 4 3@20000 3@20000 3@20000 6 C7 4 3");
+                  "own 6 6 20@20000 4 3@20000 6 2@20000 4 3@20000 3@20000 3@20000 3@20000");
+        EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(bench.Commands().rfind("6 C7 4 3 3@1000 ", 0), 0u);
+        EXPECT_EQ(bench.Handle->Flash.WriteOwned, mode);
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
         EXPECT_TRUE(bench.IsAtRest());
     }
@@ -173,11 +174,12 @@ TEST(JorskFlash, ARegionIsErasedAndProgrammedPageByPage) {
         uint32_t offset, size;
         const char* commands;
     } const cases[] = {
-        {"", 0x100, 301, "own 6 6 20 4 3 own 6 2@100 6 2@200 4"},
+        {"", 0x100, 301, "own 6 6 20 4 3 own 6 2@100 6 2@200 4 own 3@100"},
         {"flash=0xC22014", 0x4F00, 258,
-         "own 6 6 20@4000 6 20@5000 4 3@4000 own 6 2@4F00 6 2@5000 4"},
-        {"flash=0x207114", 0x1000, 3, "own 6 6 20@1000 4 3@1000 own 6 2@1000 4"},
-        {kAtmel, 0x4E00, 600, "own 6 50@4000 50@5000 4 3@4000 own 6 82@4E00 82@5000 4"},
+         "own 6 6 20@4000 6 20@5000 4 3@4000 3@5000 own 6 2@4F00 6 2@5000 4 own 3@4F00"},
+        {"flash=0x207114", 0x1000, 3, "own 6 6 20@1000 4 3@1000 own 6 2@1000 4 own 3@1000"},
+        {kAtmel, 0x4E00, 600,
+         "own 6 50@4000 50@5000 4 3@4000 3@5000 own 6 82@4E00 82@5000 4 own 3@4E00"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.commands);
@@ -367,6 +369,21 @@ TEST(JorskFlash, EveryStalledTransferIsReported) {
             EXPECT_TRUE(bench.IsAtRest());
         });
     }
+}
+
+TEST(JorskFlash, NoLostWritePassesForAProgrammedRegion) {
+    JORSK_FLASH_BENCH bench;
+    const std::span region = bench.Flash().Bytes.subspan(kBlank, 30);
+    const JORSK_BYTES data = JorskPattern(region.size(), 3);
+    FailEachStep({MACHINE_WRITE}, [&](FAILING_STEP& step) {
+        std::ranges::fill(region, 0xFF);
+        step.Arm();
+        const VEK_STATUS status = VekWriteFlashRegionEx(bench.Handle, data.data(), data.size(),
+                                                        kBlank, VEK_FLASH_SKIP_ERASE, nullptr);
+        EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        EXPECT_TRUE(status != VEK_SUCCESS || std::ranges::equal(region, data));
+        ModelSetRegister(bench.Device, JorskModelSwitchRegister(0x800), 0);
+    });
 }
 
 // Whatever fails once: what a region write erases is still in its memory.

@@ -554,12 +554,12 @@ VEK_STATUS _VekJorskWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image,
     // The checksums at the end are written sector by sector.
     if (!CanEraseSectors(handle->Flash) || !CanEraseAll(handle)) return VEK_FLASH_WRITE_FAILED;
 
-    if ((options & VEK_FLASH_OVERWRITE_MAC) == 0) {
-        status = VekTraceFailure(_VekJorskPreserveMacAddresses(handle, image, size),
-                                 VEK_TRACE_FLASH, "Preserve MAC addresses failed!");
-    }
-    if (status != VEK_SUCCESS) return status;
+    // Another endpoint may write an image of another layout, which moves the addresses.
     status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE, [&] {
+        if ((options & VEK_FLASH_OVERWRITE_MAC) == 0) {
+            const VEK_STATUS preserved = _VekJorskPreserveMacAddresses(handle, image, size);
+            if (JorskFailed(preserved, "Preserve MAC addresses failed!")) return preserved;
+        }
         const VEK_STATUS erased = VekEraseFlashImage(handle);
         if (erased != VEK_SUCCESS) return erased;
         return VekWriteFlashRegionEx(handle, image, size, 0, options & VEK_FLASH_SKIP_ERASE,

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <utility>
 
 #include "module6/jorsk_flash.h"
 #include "module6/jorsk_flash_fixture.h"
@@ -547,6 +548,27 @@ TEST(JorskUpdate, EndpointsDoNotMixTheirImages) {
     EXPECT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kUsed, nullptr), VEK_SUCCESS);
     uint32_t module = 0, at = 0;
     EXPECT_EQ(VekVerifyNvm(second, image.data(), kUsed, &module, &at, nullptr), VEK_SUCCESS);
+}
+
+// The second endpoint's image has the addresses elsewhere, and comes just when the first one has
+// looked where they are.
+TEST(JorskUpdate, EndpointsKeepTheAddressesInBothLayouts) {
+    static VEK_ADAPTER_HANDLE second;
+    JORSK_BENCH bench("pep=1", "adapter 0:3:0.1 jorsk\n");
+    ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+    second = bench.OpenAnother("0:3:0.1", VEK_INIT_FLASH);
+    const JORSK_BYTES address = AddressOf(bench.Handle);
+    bench.Handle->Table.GetFlashModuleOffset = [](VEK_ADAPTER_HANDLE handle, uint32_t module,
+                                                  uint32_t* offset) {
+        const VEK_STATUS status = _VekJorskGetFlashModuleOffset(handle, module, offset);
+        if (const VEK_ADAPTER_HANDLE other = std::exchange(second, nullptr)) {
+            (void)VekWriteFlashImage(other, NewImage(kShuffled).data(), kUsed, nullptr);
+        }
+        return status;
+    };
+    JORSK_BYTES image = NewImage();
+    EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), kUsed, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(AddressOf(bench.Handle), address);
 }
 
 TEST(JorskUpdate, AnETrackIdLeavesTheRestOfItsModule) {

@@ -97,9 +97,13 @@ VEK_STATUS UpdateField(VEK_ADAPTER_HANDLE handle, uint32_t reg, BIT_FIELD field,
     return VekWriteMacRegister32(handle, reg, PutBits(value, field, bits));
 }
 
-// A bit that stayed set would shut somebody out for good, so one failed read is not the end.
+// A bit that stayed set would shut somebody out for good, so one lost access is not the end.
 VEK_STATUS GiveBitBack(VEK_ADAPTER_HANDLE handle, uint32_t reg, BIT_FIELD bit) {
-    if (UpdateField(handle, reg, bit, 0) == VEK_SUCCESS) return VEK_SUCCESS;
+    uint32_t left = 0;
+    if (UpdateField(handle, reg, bit, 0) == VEK_SUCCESS &&
+        ReadLive(handle, reg, &left) == VEK_SUCCESS && GetBits(left, bit) == 0) {
+        return VEK_SUCCESS;
+    }
     return UpdateField(handle, reg, bit, 0);
 }
 
@@ -420,7 +424,8 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
-    return BeginUpdate(handle, kUpdatePollsForAddress);
+    // The other update may itself be waiting for the flash.
+    return BeginUpdate(handle, OwnsFlash(handle) ? 1 : kUpdatePollsForAddress);
 }
 
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
@@ -434,8 +439,7 @@ VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType < VEK_MAC_V344) return VEK_NOT_IMPLEMENTED;
-    // The other update may itself be waiting for the flash.
-    if (OwnsFlash(handle)) return BeginUpdate(handle, 1);
+    if (OwnsFlash(handle)) return _VekLorvexBeginImageUpdate(handle);
     bool& in_vain = _VekLorvexInterface(handle)->AwaitedUpdateInVain;
     const VEK_STATUS status = BeginUpdate(handle, in_vain ? 1 : kUpdatePolls);
     in_vain = status == VEK_OTHER_UPDATE_IN_PROGRESS;

@@ -271,6 +271,12 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
         ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
         ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, 1), VEK_SUCCESS);
         EXPECT_LT(milliseconds_of_address(), 1'000u);
+        EXPECT_LT(MillisecondsOf([&] {
+                      uint8_t byte = 0;
+                      EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 15, &byte, 1),
+                                VEK_OTHER_UPDATE_IN_PROGRESS);
+                  }),
+                  1'000u);
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
         // The others wait, but for the mark of a program that was killed only once.
         EXPECT_GE(milliseconds_of_address(), 59'000u);

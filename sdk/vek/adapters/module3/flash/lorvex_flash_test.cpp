@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "storage/flash_generic.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -305,6 +306,27 @@ TEST(LorvexFlash, TheSerialLinesLeaveTheCallersOwnershipAlone) {
     MachineClearLog();
     EXPECT_EQ(_VekSerialFlashRead8(handle, 0, &byte), VEK_TIMEOUT);
     EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
+}
+
+// Only a loss of power would free the host interface or end the update.
+TEST(LorvexFlash, ALostWriteKeepsNobodyOutForGood) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        FailEachStep({MACHINE_WRITE}, [&](FAILING_STEP& step) {
+            LORVEX_STORAGE_BENCH bench(device);
+            const auto use = [&] {
+                return WithImageUpdate(bench.Handle, [&] {
+                    uint16_t word = 0;
+                    return VekReadEeprom16(bench.Handle, 0, &word);
+                });
+            };
+            ASSERT_EQ(use(), VEK_SUCCESS);
+            step.Arm();
+            (void)use();
+            step.Disarm();
+            EXPECT_TRUE(use() == VEK_SUCCESS || use() == VEK_SUCCESS);
+        });
+    }
 }
 
 }  // namespace

@@ -69,6 +69,8 @@ lorvex_status lorvex_get_swfw_sync_semaphore(lorvex_hw* hw) {
     VekTraceEntry();
     if (!hw->mac.semaphore_bypass &&
         !TakeByReading(hw, hw->mac_regs->software_semaphore, LORVEX_SEMAPHORE_SMBI)) {
+        // Nobody holds it that long: its release was lost, or its owner has died.
+        lorvex_free_lock_bits(hw, hw->mac_regs->software_semaphore, LORVEX_SEMAPHORE_SMBI);
         return lorvex_fail(LORVEX_FAIL_EEPROM,
                            "Software semaphore SMBI between device drivers not granted.\n");
     }
@@ -109,8 +111,12 @@ void lorvex_release_swfw_sync_V344(lorvex_hw* hw, uint32_t resources) {
         return;
     }
     if (resources & LORVEX_RESOURCE_EEPROM) hw->mac.eeprom_holds = 0;
+    const uint32_t reg = hw->mac_regs->firmware_sync;
+    const uint32_t software = resources & SYNC_SOFTWARE;
     // Also without the locks: bits that stay set would shut everybody out.
     (void)lorvex_get_swfw_sync_semaphore(hw);
-    lorvex_free_lock_bits(hw, hw->mac_regs->firmware_sync, resources & SYNC_SOFTWARE);
+    lorvex_free_lock_bits(hw, reg, software);
+    // A lost write would keep the host interface until power is lost.
+    if ((lorvex_read_reg(hw, reg) & software) != 0) lorvex_free_lock_bits(hw, reg, software);
     lorvex_release_swfw_sync_semaphore(hw);
 }

@@ -8,6 +8,7 @@
 constexpr uint32_t LORVEX_RESOURCE_I2C = 0x1800;
 
 // The two locks that guard the register of resources; only the inner one with mac.semaphore_bypass.
+// One that stays taken for 100 ms is refused, and free for the next one.
 lorvex_status lorvex_get_swfw_sync_semaphore(lorvex_hw* hw);
 void lorvex_release_swfw_sync_semaphore(lorvex_hw* hw);
 // Frees those locks, also when a dead program has left them taken.

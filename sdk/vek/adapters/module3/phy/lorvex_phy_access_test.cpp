@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "adapter.h"
+#include "machine/kit/inspect.h"
 #include "machine/models/lorvex/embedded_model.h"
 #include "machine/models/lorvex/phy_model.h"
 #include "module3/lorvex_adapter.h"
@@ -107,6 +108,24 @@ TEST(LorvexPhyAccess, ALostRequestKeepsNoToken) {
         step.Disarm();
         EXPECT_FALSE(LorvexModelHoldsToken(bench.Device));
     });
+}
+
+// Both ports reach their modules through these pins; one that still asks keeps the other one out.
+TEST(LorvexPhyAccess, ALostRequestLeavesThePinsOfASharedBusAsTheyWere) {
+    for (const uint16_t device : {0x7085, 0x15AC}) {
+        SCOPED_TRACE(device);
+        LORVEX_ADAPTER_BENCH bench(device, "", kDriverMode);
+        bench.Device = MachineDevice("0:3:0.1");
+        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+        const uint32_t pins = ModelRegister(bench.Device, 0x20);
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            step.Arm();
+            uint8_t value = 0;
+            (void)VekReadI2CByte(bench.Handle, 0, 0xA0, &value);
+            step.Disarm();
+            EXPECT_EQ(ModelRegister(bench.Device, 0x20), pins);
+        });
+    }
 }
 
 TEST(LorvexPhyAccess, ALostRequestSpoilsNoByteOfAModule) {

@@ -7,6 +7,20 @@
 #include "vek/flags.h"
 #include "vek/operations.h"
 
+namespace {
+
+// What is lost is tried once more.
+void ChangeSharedBits(lorvex_hw* hw, uint32_t reg, uint32_t clear, uint32_t set) {
+    const auto change = [&] {
+        uint32_t value = 0;
+        return lorvex_try_read_reg(hw, reg, &value) &&
+               lorvex_try_write_reg(hw, reg, (value & ~clear) | set);
+    };
+    if (!change()) (void)change();
+}
+
+}  // namespace
+
 void lorvex_trace(const char* text, const char* function) {
     VekDebugPrint(VEK_TRACE_HARDWARE_CODE, "%s: %s\n", function, text);
 }
@@ -53,11 +67,12 @@ void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
 }
 
 void lorvex_free_lock_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits) {
-    const auto free = [&] {
-        uint32_t value = 0;
-        return lorvex_try_read_reg(hw, reg, &value) && lorvex_try_write_reg(hw, reg, value & ~bits);
-    };
-    if (!free()) (void)free();
+    ChangeSharedBits(hw, reg, bits, 0);
+}
+
+void lorvex_change_pins(lorvex_hw* hw, uint32_t clear, uint32_t set) {
+    ChangeSharedBits(hw, LORVEX_PINS, clear, set);
+    lorvex_flush(hw);
 }
 
 void lorvex_flush(lorvex_hw* hw) { lorvex_read_reg(hw, LORVEX_STATUS); }

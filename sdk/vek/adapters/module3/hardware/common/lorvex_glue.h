@@ -33,6 +33,8 @@ void lorvex_clear_reg_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
 // For locks, which others share: a reading that failed is not written back, and what is lost is
 // tried once more, since a bit that stayed would shut everybody out.
 void lorvex_free_lock_bits(lorvex_hw* hw, uint32_t reg, uint32_t bits);
+// The same for LORVEX_PINS, with a flush. Each of its bits belongs to another part of the board.
+void lorvex_change_pins(lorvex_hw* hw, uint32_t clear, uint32_t set);
 // Pushes posted writes out to the device. Not for a virtual function.
 void lorvex_flush(lorvex_hw* hw);
 

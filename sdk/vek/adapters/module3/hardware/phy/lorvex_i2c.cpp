@@ -72,10 +72,10 @@ uint8_t Checksum(std::initializer_list<uint8_t> bytes) {
 
 bool WinSharedBus(lorvex_hw* hw, const char* function = __builtin_FUNCTION()) {
     if (!hw->phy.i2c_bus_arbitrated) return true;
-    lorvex_set_reg_bits(hw, LORVEX_PINS, PIN_BUS_REQUEST);
-    lorvex_flush(hw);
-    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, 200, 5'000,
-                [hw] { return (lorvex_read_reg(hw, LORVEX_PINS) & PIN_BUS_GRANT) != 0; })) {
+    lorvex_change_pins(hw, 0, PIN_BUS_REQUEST);
+    if (VekPoll(POLL_ORDER::READ_THEN_PAUSE, 200, 5'000, [hw] {
+            return (lorvex_read_confirmed_reg(hw, LORVEX_PINS) & PIN_BUS_GRANT) != 0;
+        })) {
         return true;
     }
     lorvex_trace("Driver can't access resource, acquiring I2C bus timeout.", function);
@@ -83,9 +83,7 @@ bool WinSharedBus(lorvex_hw* hw, const char* function = __builtin_FUNCTION()) {
 }
 
 void LeaveSharedBus(lorvex_hw* hw) {
-    if (!hw->phy.i2c_bus_arbitrated) return;
-    lorvex_clear_reg_bits(hw, LORVEX_PINS, PIN_BUS_REQUEST);
-    lorvex_flush(hw);
+    if (hw->phy.i2c_bus_arbitrated) lorvex_change_pins(hw, PIN_BUS_REQUEST, 0);
 }
 
 }  // namespace

@@ -225,8 +225,7 @@ lorvex_status lorvex_init_phy_ops_V129(lorvex_hw* hw) {
     lorvex_phy_info& phy = hw->phy;
     if (hw->device_id == VEK_DEVICE_V129_Q1) {
         phy.i2c_bus_arbitrated = true;
-        const uint32_t pins = lorvex_read_reg(hw, LORVEX_PINS) | PIN_0_IS_OUTPUT;
-        WriteAndFlush(hw, LORVEX_PINS, pins & ~(PIN_0 | PIN_1_IS_OUTPUT | PINS_0_1_NATIVE));
+        lorvex_change_pins(hw, PIN_0 | PIN_1_IS_OUTPUT | PINS_0_1_NATIVE, PIN_0_IS_OUTPUT);
         phy.ops.read_i2c_byte = lorvex_read_i2c_byte_V129;
         phy.ops.write_i2c_byte = lorvex_write_i2c_byte_V129;
     }

@@ -121,11 +121,6 @@ LINK_ATTEMPT TryLink(lorvex_hw* hw, uint32_t speeds, bool wait, uint32_t checks)
     return attempt;
 }
 
-void WritePins(lorvex_hw* hw, uint32_t pins) {
-    lorvex_write_reg(hw, LORVEX_PINS, pins);
-    lorvex_flush(hw);
-}
-
 }  // namespace
 
 void lorvex_init_mac_link_ops_V129(lorvex_hw* hw) {
@@ -311,15 +306,14 @@ uint32_t lorvex_allow_link_V129(lorvex_hw* hw) {
 
 void lorvex_disable_tx_laser_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    const uint32_t pins = lorvex_read_reg(hw, LORVEX_PINS);
     if (lorvex_check_reset_blocked(hw)) return;
-    WritePins(hw, pins | PIN_LASER_OFF);
+    lorvex_change_pins(hw, 0, PIN_LASER_OFF);
     VekDelayMicroseconds(100);
 }
 
 void lorvex_enable_tx_laser_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    WritePins(hw, lorvex_read_reg(hw, LORVEX_PINS) & ~PIN_LASER_OFF);
+    lorvex_change_pins(hw, PIN_LASER_OFF, 0);
     VekDelayMilliseconds(100);
 }
 
@@ -336,6 +330,6 @@ void lorvex_set_hard_rate_select_speed(lorvex_hw* hw, uint32_t speed) {
     if (speed != LORVEX_SPEED_10G && speed != LORVEX_SPEED_1G) {
         return lorvex_trace("Invalid fixed module speed");
     }
-    const uint32_t pins = lorvex_read_reg(hw, LORVEX_PINS) | PIN_RATE_IS_OUTPUT;
-    WritePins(hw, speed == LORVEX_SPEED_10G ? pins | PIN_RATE_10G : pins & ~PIN_RATE_10G);
+    lorvex_change_pins(hw, PIN_RATE_10G,
+                       PIN_RATE_IS_OUTPUT | (speed == LORVEX_SPEED_10G ? PIN_RATE_10G : 0));
 }

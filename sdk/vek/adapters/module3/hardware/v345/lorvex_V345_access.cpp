@@ -134,15 +134,13 @@ void lorvex_release_swfw_sync_V345em(lorvex_hw* hw, uint32_t resources) {
 
 void lorvex_set_i2c_mux_v345em(lorvex_hw* hw, bool on) {
     if (hw->bus.lan_id == 0) return;
-    (on ? lorvex_set_reg_bits : lorvex_clear_reg_bits)(hw, LORVEX_PINS, PIN1_HIGH);
-    lorvex_flush(hw);
+    lorvex_change_pins(hw, PIN1_HIGH, on ? PIN1_HIGH : 0);
 }
 
 void lorvex_init_sdp_pins_v345em(lorvex_hw* hw) {
-    uint32_t pins = lorvex_read_reg(hw, LORVEX_PINS);
-    if (hw->bus.lan_id != 0) pins = (pins & ~(PIN1_NATIVE | PIN1_HIGH)) | PIN1_OUTPUT;
-    lorvex_write_reg(hw, LORVEX_PINS, pins & ~(PIN0_NATIVE | PIN0_OUTPUT));
-    lorvex_flush(hw);
+    const bool has_switch = hw->bus.lan_id != 0;
+    lorvex_change_pins(hw, PIN0_NATIVE | PIN0_OUTPUT | (has_switch ? PIN1_NATIVE | PIN1_HIGH : 0),
+                       has_switch ? PIN1_OUTPUT : 0);
 }
 
 lorvex_status lorvex_read_phy_reg_v345a(lorvex_hw* hw, uint32_t reg, uint32_t device,

@@ -3,8 +3,8 @@
 #include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_mdio.h"
 #include "module5/hardware/brenq_phy_registers.h"
+#include "registers/confirmed_read.h"
 #include "vek/os.h"
-#include "vek/registers.h"
 
 namespace {
 
@@ -111,9 +111,17 @@ VEK_STATUS WriteWithNextByte(VEK_ADAPTER_HANDLE handle, const TRANSFER& transfer
 
 }  // namespace
 
+VEK_STATUS _VekBrenqSetI2CPins(VEK_ADAPTER_HANDLE handle, uint32_t mdio_port, BIT_FIELD field,
+                               uint32_t value) {
+    const uint32_t reg = BRENQ_I2C_PINS(mdio_port);
+    uint32_t pins = 0;
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, reg, &pins);
+    if (status != VEK_SUCCESS) return status;
+    return VekWriteMacRegister32(handle, reg, PutBits(pins, field, value));
+}
+
 VEK_STATUS _VekBrenqSelectI2CCommands(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port) {
-    return VekPlayRegisterStep(handle,
-                               Update(BRENQ_I2C_PINS(mdio_port), BRENQ_I2C_PINS_BY_SOFTWARE, 0));
+    return _VekBrenqSetI2CPins(handle, mdio_port, BRENQ_I2C_PINS_BY_SOFTWARE, 0);
 }
 
 VEK_STATUS _VekBrenqWaitForI2CCommand(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port) {

@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "module5/phy/brenq_phy.h"
 #include "vek/os.h"
+#include "vek/registers.h"
 
 // Runs `work`, which returns a VEK_STATUS, and gives back only an ownership that it took itself.
 template <typename Work>
@@ -22,6 +23,9 @@ VEK_STATUS _VekBrenqWithPhyOwnership(VEK_ADAPTER_HANDLE handle, Work work) {
     return status;
 }
 
+// Changes a field of a bus's pin register. A reading that failed is not written back.
+VEK_STATUS _VekBrenqSetI2CPins(VEK_ADAPTER_HANDLE handle, uint32_t mdio_port, BIT_FIELD field,
+                               uint32_t value);
 // Hands the pins of a bus to its command register; they stay there.
 VEK_STATUS _VekBrenqSelectI2CCommands(VEK_ADAPTER_HANDLE handle, uint8_t mdio_port);
 

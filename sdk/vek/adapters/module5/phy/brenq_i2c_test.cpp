@@ -49,6 +49,19 @@ TEST(BrenqI2C, WritesOneByteOfTheModuleAndNoOther) {
     }
 }
 
+TEST(BrenqI2C, ALostReadChangesNoOtherPins) {
+    constexpr uint32_t kPins = 0x881B0;
+    BRENQ_PHY_BENCH bench;
+    FailEachStep({MACHINE_READ}, [&](FAILING_STEP& step) {
+        ModelSetRegister(bench.Device, kPins, 0x1E0);
+        step.Arm();
+        uint8_t value = 0;
+        (void)VekReadI2CEeprom8(bench.Handle, 0, &value);
+        step.Disarm();
+        EXPECT_EQ(ModelRegister(bench.Device, kPins) & ~0x100u, 0xE0u);
+    });
+}
+
 TEST(BrenqI2C, ReportsFailuresAndGivesBackWhatItTook) {
     constexpr uint32_t kCommand = 0x881E4;
     BRENQ_PHY_BENCH bench;

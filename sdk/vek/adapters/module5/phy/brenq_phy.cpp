@@ -8,6 +8,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_phy_registers.h"
 #include "module5/hardware/brenq_registers.h"
+#include "module5/phy/brenq_i2c.h"
 #include "vek/os.h"
 #include "vek/pci_ids.h"
 
@@ -60,8 +61,8 @@ Value ByPhyType(VEK_ADAPTER_HANDLE handle, const TYPE_RANGE<Value> (&ranges)[N],
 
 VEK_STATUS SetUpPinsWithoutPhy(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t port = 0; port < BRENQ_MDIO_PORTS; port++) {
-        (void)VekPlayRegisterStep(handle, Update(BRENQ_I2C_PINS(port), BRENQ_I2C_PINS_MODE_2_SETUP,
-                                                 MaxBits(BRENQ_I2C_PINS_MODE_2_SETUP)));
+        (void)_VekBrenqSetI2CPins(handle, port, BRENQ_I2C_PINS_MODE_2_SETUP,
+                                  MaxBits(BRENQ_I2C_PINS_MODE_2_SETUP));
     }
     return VEK_SUCCESS;
 }

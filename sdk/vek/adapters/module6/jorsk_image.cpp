@@ -151,31 +151,18 @@ VEK_STATUS CheckLeftOver(VEK_ADAPTER_HANDLE handle, IMAGE image) {
     });
 }
 
-// A power cut may leave no base module, which says where the device's entries are. They are then
-// looked for where the image has its own: the right checksum tells them from anything else.
-VEK_STATUS PreserveWithoutBase(VEK_ADAPTER_HANDLE handle, IMAGE image, uint32_t offset) {
-    constexpr uint32_t kModule = JORSK_MODULE_DEVICE_DATA;
-    const uint32_t place = _VekJorskGetModuleChecksumOffset(handle, kModule);
-    uint32_t size = 0;
-    VEK_STATUS status =
-        VekReadFlashModuleSizeField(handle, kModule, image.Bytes, image.Length, &size);
-    if (status != VEK_SUCCESS) return status;
-    if (!RangeFits(offset, size, image.Length)) return VEK_FLASH_IMAGE_BAD;
-    bool found = false;
-    status = WithScratch<uint8_t>(size, [&](uint8_t* module) {
+// Whether the flash has a data module there. The right checksum tells it from anything else.
+bool HoldsDeviceData(VEK_ADAPTER_HANDLE handle, uint32_t in_flash, uint32_t size) {
+    const uint32_t place = _VekJorskGetModuleChecksumOffset(handle, JORSK_MODULE_DEVICE_DATA);
+    const VEK_STATUS status = WithScratch<uint8_t>(size, [&](uint8_t* module) {
         uint32_t length = size;
-        const VEK_STATUS read = _VekJorskReadFlashData(handle, offset, module, &length, nullptr);
-        found = ImageValue<uint16_t>(module, place) == JorskChecksumOf(module, size, place);
-        return read;
+        const VEK_STATUS read = _VekJorskReadFlashData(handle, in_flash, module, &length, nullptr);
+        if (read != VEK_SUCCESS) return read;
+        const bool holds =
+            ImageValue<uint16_t>(module, place) == JorskChecksumOf(module, size, place);
+        return holds ? VEK_SUCCESS : VEK_FLASH_IMAGE_BAD;
     });
-    if (status != VEK_SUCCESS) return status;
-    if (!found) return CheckLeftOver(handle, image);
-
-    uint8_t* data = image.Bytes + offset;
-    status = CopyDeviceAreas(handle, offset, data);
-    const uint16_t checksum = JorskChecksumOf(data, size, place);
-    std::memcpy(data + place, &checksum, sizeof checksum);
-    return status;
+    return status == VEK_SUCCESS;
 }
 
 // Nothing is replaced by an image that lacks one of the modules.
@@ -333,22 +320,30 @@ VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* ima
     if (offset == 0) return RefuseEmptyPointer(kModule);
     if (!RangeFits(offset, JORSK_MODULE_UNIT, length)) return RefuseImage(kOutside);
 
-    uint8_t* data = image + offset;
+    uint32_t size = 0;
+    status = VekReadFlashModuleSizeField(handle, kModule, image, length, &size);
+    if (JorskFailed(status, "Error reading module size.\n")) return status;
+    if (!RangeFits(offset, size, length)) return RefuseImage(kOutside);
+
     uint32_t in_flash = 0;
     status = VekGetFlashModuleOffset(handle, kModule, &in_flash);
-    if (status == VEK_FLASH_REGION_EMPTY)
-        return PreserveWithoutBase(handle, {image, length}, offset);
-    if (status == VEK_SUCCESS) status = CopyDeviceAreas(handle, in_flash, data);
+    const bool is_listed = status == VEK_SUCCESS;
+    if (!is_listed && status != VEK_FLASH_REGION_EMPTY) return status;
+    // A power cut may leave the base module erased or half erased. The device's entries are then
+    // looked for where the image has its own.
+    if (!(is_listed && HoldsDeviceData(handle, in_flash, size))) {
+        if (HoldsDeviceData(handle, offset, size)) {
+            in_flash = offset;
+        } else if (!is_listed) {
+            return CheckLeftOver(handle, {image, length});
+        }
+    }
+    uint8_t* data = image + offset;
+    status = CopyDeviceAreas(handle, in_flash, data);
     if (status != VEK_SUCCESS) return status;
-    uint32_t size = 0;
-    status = VekGetFlashModuleSize(handle, kModule, &size);
-    if (JorskFailed(status, "Error reading module size.\n")) return status;
-    uint16_t checksum = 0;
-    status = _VekJorskCalculateModuleChecksum(handle, kModule, data,
-                                              LengthBelow(offset, size, length), &checksum);
-    if (JorskFailed(status, "Failed to calculate module checksum.\n")) return status;
-    std::memcpy(data + _VekJorskGetModuleChecksumOffset(handle, kModule), &checksum,
-                sizeof checksum);
+    const uint32_t place = _VekJorskGetModuleChecksumOffset(handle, kModule);
+    const uint16_t checksum = JorskChecksumOf(data, size, place);
+    std::memcpy(data + place, &checksum, sizeof checksum);
     return VEK_SUCCESS;
 }
 

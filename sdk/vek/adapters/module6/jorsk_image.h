@@ -22,7 +22,7 @@ VEK_STATUS _VekJorskValidateImageForUpdate(VEK_ADAPTER_HANDLE handle, uint32_t o
 
 // Puts the device's own entries into the image's data module, and mends that one's checksum. Where
 // the device's are erased, the image keeps its own: it has them from an update that failed.
-// Without a base module in the flash, they are found by an image that has the device's layout.
+// Without a whole base module in the flash, they are found by an image of the same layout.
 VEK_STATUS _VekJorskPreserveMacAddresses(VEK_ADAPTER_HANDLE handle, uint8_t* image,
                                          uint32_t length);
 

@@ -324,16 +324,26 @@ TEST(JorskImage, TheRepeatAfterAFailureFindsTheAddresses) {
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
     }
 
-    // Here they are still in the flash, but only the image's layout can say where.
-    for (const LAYOUT& layout : {kShuffled, kFactory}) {
+    // Here they are still in the flash, but only the image's layout can say where: the base module
+    // is erased, or half erased and points at something else.
+    const struct {
+        LAYOUT layout;
+        uint8_t base;
+        VEK_STATUS status;
+    } cuts[] = {
+        {kShuffled, 0xFF, VEK_FLASH_REGION_EMPTY},
+        {kFactory, 0xFF, VEK_SUCCESS},
+        {kFactory, 0x01, VEK_SUCCESS},
+    };
+    for (const auto& c : cuts) {
+        SCOPED_TRACE(&c - cuts);
         NVM_BENCH bench("pep=1");
         const JORSK_BYTES address = AddressOf(bench.Handle);
-        std::fill_n(bench.Bytes.begin(), 0x1000, 0xFF);
+        std::fill_n(bench.Bytes.begin(), 0x1000, c.base);
         const JORSK_BYTES before = bench.Content();
-        JORSK_BYTES image = NewImage(layout);
-        const bool found = layout.Data == kFactory.Data;
-        EXPECT_EQ(raw(bench, image), found ? VEK_SUCCESS : VEK_FLASH_REGION_EMPTY);
-        if (found) {
+        JORSK_BYTES image = NewImage(c.layout);
+        EXPECT_EQ(raw(bench, image), c.status);
+        if (c.status == VEK_SUCCESS) {
             EXPECT_EQ(AddressOf(bench.Handle), address);
             EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
         } else {

@@ -33,8 +33,15 @@ constexpr uint32_t kClearPulses = 9;
 constexpr uint32_t kReadAttempts = 9;
 constexpr uint32_t kRetryMs = 100;
 
+uint32_t ReadPins(dovra_hw* hw) {
+    uint32_t pins = 0;
+    (void)dovra_read_nvm_reg(hw, PINS, &pins);
+    return pins;
+}
+
 void Drive(dovra_hw* hw, uint32_t pins) {
-    dovra_write_reg(hw, PINS, pins);
+    // Once more after a failure: with an edge missing, the device would take other bits.
+    if (dovra_write_nvm_reg(hw, PINS, pins) != DOVRA_SUCCESS) dovra_write_reg(hw, PINS, pins);
     dovra_flush(hw);
 }
 
@@ -116,13 +123,13 @@ dovra_status dovra_set_i2c_bb(dovra_hw* hw) {
     VekTraceEntry();
     dovra_set_reg_bits(hw, DOVRA_CTRL_EXT, DOVRA_CTRL_EXT_I2C_ENABLE);
     dovra_flush(hw);
-    Drive(hw, dovra_read_reg(hw, PINS) | PINS_BIT_BANG | PINS_DATA_RELEASED | PINS_CLOCK_RELEASED);
+    Drive(hw, ReadPins(hw) | PINS_BIT_BANG | PINS_DATA_RELEASED | PINS_CLOCK_RELEASED);
     return DOVRA_SUCCESS;
 }
 
 void dovra_i2c_start(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     (void)dovra_set_i2c_data(hw, &pins, true);
     dovra_raise_i2c_clk(hw, &pins);
     VekDelayMicroseconds(kStartSetUpUs);
@@ -133,7 +140,7 @@ void dovra_i2c_start(dovra_hw* hw) {
 
 void dovra_i2c_stop(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     (void)dovra_set_i2c_data(hw, &pins, false);
     dovra_raise_i2c_clk(hw, &pins);
     VekDelayMicroseconds(kStopSetUpUs);
@@ -143,7 +150,7 @@ void dovra_i2c_stop(dovra_hw* hw) {
 
 void dovra_i2c_bus_clear(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     dovra_i2c_start(hw);
     (void)dovra_set_i2c_data(hw, &pins, true);
     for (uint32_t pulse = 0; pulse < kClearPulses; ++pulse) {
@@ -156,11 +163,11 @@ void dovra_i2c_bus_clear(dovra_hw* hw) {
 
 dovra_status dovra_get_i2c_ack(dovra_hw* hw) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     BeginPulse(hw, &pins);
     const bool clock_is_high =
         VekPoll(POLL_ORDER::PAUSE_THEN_READ, kStretchReads, kStretchPauseUs, [&] {
-            pins = dovra_read_reg(hw, PINS);
+            pins = ReadPins(hw);
             return pins & PINS_CLOCK_IN;
         });
     if (!clock_is_high) return DOVRA_I2C_ERROR;
@@ -175,7 +182,7 @@ dovra_status dovra_clock_out_i2c_byte(dovra_hw* hw, uint8_t value) {
     dovra_status status = DOVRA_SUCCESS;
     for (uint32_t bit = 8; bit-- > 0 && status == DOVRA_SUCCESS;)
         status = dovra_clock_out_i2c_bit(hw, value >> bit & 1);
-    Drive(hw, dovra_read_reg(hw, PINS) | PINS_DATA_RELEASED);  // for the acknowledge
+    Drive(hw, ReadPins(hw) | PINS_DATA_RELEASED);  // for the acknowledge
     return status;
 }
 
@@ -192,7 +199,7 @@ dovra_status dovra_clock_in_i2c_byte(dovra_hw* hw, uint8_t* value) {
 
 dovra_status dovra_clock_out_i2c_bit(dovra_hw* hw, bool bit) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     if (dovra_set_i2c_data(hw, &pins, bit) != DOVRA_SUCCESS) {
         return VekTraceFailure(DOVRA_I2C_ERROR, VEK_TRACE_HARDWARE_CODE,
                                "%s: I2C data was not set to %X\n", __func__, bit);
@@ -204,9 +211,9 @@ dovra_status dovra_clock_out_i2c_bit(dovra_hw* hw, bool bit) {
 
 dovra_status dovra_clock_in_i2c_bit(dovra_hw* hw, bool* bit) {
     VekTraceEntry();
-    uint32_t pins = dovra_read_reg(hw, PINS);
+    uint32_t pins = ReadPins(hw);
     BeginPulse(hw, &pins);
-    pins = dovra_read_reg(hw, PINS);
+    pins = ReadPins(hw);
     *bit = dovra_get_i2c_data(&pins);
     EndPulse(hw, &pins);
     return DOVRA_SUCCESS;
@@ -231,7 +238,7 @@ dovra_status dovra_set_i2c_data(dovra_hw* hw, uint32_t* pins, bool level) {
     const uint32_t others = *pins & ~(PINS_DATA_OUT | PINS_DATA_RELEASED);
     Drive(hw, others | PINS_CLOCK_RELEASED | (level ? PINS_DATA_OUT : 0));
     VekDelayMicroseconds(kDataSettleUs);
-    *pins = dovra_read_reg(hw, PINS);
+    *pins = ReadPins(hw);
     if (dovra_get_i2c_data(pins) == level) return DOVRA_SUCCESS;
     return VekTraceFailure(DOVRA_I2C_ERROR, VEK_TRACE_HARDWARE_CODE,
                            "%s: Error - I2C data was not set to %X.\n", __func__, level);

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <vector>
 
 #include "adapter.h"
+#include "module5/brenq_discovery.h"
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
 #include "module5/flash/brenq_blank_flash.h"
@@ -194,6 +197,45 @@ TEST(BrenqOpening, LearnsTheSwitchOnItsOwnQueue) {
     EXPECT_TRUE(brenq->VebPresent);
     EXPECT_EQ(brenq->VebSeid, 0x123);
     EXPECT_EQ(brenq->VebUplinkSeid, model.FunctionSeid);
+}
+
+TEST(BrenqOpening, TakesTheVsiThatItsFunctionNamesOrElseTheLastAndKeepsIt) {
+    struct {
+        const char* what;
+        std::vector<std::array<uint8_t, 3>> elements;  // type, SEID, uplink
+        uint16_t main_vsi;
+    } const cases[] = {
+        {"named, the first", {{2, 1, 10}, {19, 10, 3}, {19, 11, 3}}, 10},
+        {"named after both", {{19, 10, 3}, {19, 11, 3}, {2, 1, 10}}, 10},
+        {"no function", {{19, 10, 3}, {19, 11, 3}}, 11},
+        {"a function that names none", {{2, 1, 0}, {19, 10, 3}, {19, 11, 3}}, 11},
+        {"another function before it", {{2, 1, 10}, {19, 10, 3}, {2, 2, 11}, {19, 11, 3}}, 11},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        BRENQ_BENCH bench;
+        for (const uint16_t seid : {10, 11, 12})
+            BrenqModelSwitch(bench.Device).Vsis.emplace_back().Seid = seid;
+        auto elements = c.elements;
+        BrenqModelSwitches(bench.Device).Intercept = [&](BRENQ_MODEL_COMMAND& command) {
+            if (command.Request.Opcode() != 0x0200) return false;
+            std::vector<uint8_t>& reply = command.Reply;
+            reply.assign(16, 0);
+            reply[0] = static_cast<uint8_t>(elements.size());
+            for (const auto& [type, seid, uplink] : elements) {
+                reply.insert(reply.end(), {type, 0, seid, 0, uplink});
+                reply.resize(reply.size() + 11);
+            }
+            return true;
+        };
+        ASSERT_EQ(bench.Open(kBrenqOwnQueueFlags), VEK_SUCCESS);
+        const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(bench.Handle);
+        EXPECT_EQ(brenq->MainVsiSeid, c.main_vsi);
+        elements.push_back({19, 12, 3});  // of a new virtual function
+        EXPECT_EQ(_VekBrenqGetSwitchConfiguration(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(brenq->MainVsiSeid, c.main_vsi);
+        EXPECT_EQ(brenq->MainVsi.seid, c.main_vsi);
+    }
 }
 
 TEST(BrenqOpening, KeepsNoMoreSwitchElementsThanItsBufferHolds) {

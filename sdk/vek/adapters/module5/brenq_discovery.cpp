@@ -141,17 +141,15 @@ VEK_STATUS RecordMainVsi(VEK_BRENQ_ADAPTER_INTERFACE* brenq, const brenq_switch_
     return SwitchCommandStatus(brenq->Hw, result);
 }
 
-// Virtual functions have VSIs too, which a program that is killed leaves behind. The port's
-// function names its own; null: there is none.
-const brenq_switch_element* FindMainVsi(std::span<const brenq_switch_element> elements) {
+// Virtual functions have VSIs too, which a program that is killed leaves behind. The port's is the
+// one that its function names or that was found before, else the last. Null: there is none.
+const brenq_switch_element* FindMainVsi(const VEK_BRENQ_ADAPTER_INTERFACE& brenq,
+                                        std::span<const brenq_switch_element> elements) {
     const brenq_switch_element* main_vsi = nullptr;
-    for (const brenq_switch_element& vsi : elements) {
-        if (vsi.type != BRENQ_ELEMENT_VSI) continue;
-        main_vsi = &vsi;
-        const auto names_it = [&](const brenq_switch_element& element) {
-            return element.type == BRENQ_ELEMENT_PF && element.uplink_seid == vsi.seid;
-        };
-        if (std::ranges::any_of(elements, names_it)) break;
+    for (const brenq_switch_element& element : elements) {
+        if (element.type != BRENQ_ELEMENT_VSI) continue;
+        main_vsi = &element;
+        if (element.seid == brenq.MainVsiSeid || element.seid == brenq.MainVsi.seid) break;
     }
     return main_vsi;
 }
@@ -227,7 +225,7 @@ VEK_STATUS _VekBrenqGetSwitchConfiguration(VEK_ADAPTER_HANDLE handle) {
     const VEK_STATUS saved = SaveSwitchConfiguration(brenq, configuration);
     const std::span elements(configuration.Elements, header.reported);
     for (const brenq_switch_element& element : elements) RecordElement(brenq, element);
-    const brenq_switch_element* main_vsi = FindMainVsi(elements);
+    const brenq_switch_element* main_vsi = FindMainVsi(*brenq, elements);
     const VEK_STATUS recorded = main_vsi != nullptr ? RecordMainVsi(brenq, *main_vsi) : VEK_SUCCESS;
     return recorded != VEK_SUCCESS ? recorded : saved;
 }

@@ -8,6 +8,7 @@
 #include "adapter.h"
 #include "machine/parts/wire.h"
 #include "testing/fail_each_step_fixture.h"
+#include "traffic/transmit_buffers.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 
@@ -133,6 +134,8 @@ decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender) {
 void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
                                         const std::function<void(bool)>& hold) {
     constexpr uint32_t kWaiting = 20;
+    // From here on the waiting frames go round the ring's end, where a lost reading of 0 tells.
+    ExpectFramesTravel(handle, handle, {.Frames = 20});
     FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
         hold(true);
         for (uint32_t n = 0; n < kWaiting; ++n) {
@@ -143,6 +146,7 @@ void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
         const VEK_STATUS status =
             VekTransmitPackets(handle, 0, TestFrame(70).data(), 70, 70, &count);
         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+        EXPECT_GE(handle->TransmitBuffers.Count - _VekCountFreeTransmitBuffers(handle), kWaiting);
         hold(false);
         for (uint32_t n = 0; n < kWaiting; ++n) {
             ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(60, n)) << n;

@@ -67,7 +67,7 @@ uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
 
 uint32_t ReadHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
     if (!UsesHeadWriteback(handle)) return ReadIndex(handle, ring.transmit.head_register);
-    uint32_t head = 0;
+    uint32_t head = UINT32_MAX;  // stays so when the request is lost
     VekKernelToUserMemcpy(&head, ring.transmit.head_writeback, sizeof head);
     return head;
 }

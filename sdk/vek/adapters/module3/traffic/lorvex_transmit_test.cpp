@@ -313,7 +313,8 @@ TEST(LorvexTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
 }
 
 TEST(LorvexTransmit, ALostRequestSpoilsNoOtherFrame) {
-    for (LORVEX_TRAFFIC how : {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {kLorvexV128, 0}}) {
+    for (LORVEX_TRAFFIC how :
+         {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {.Method = 4}, {kLorvexV128, 0}}) {
         SCOPED_TRACE(how.Method);
         how.More = kDriverMode;
         const LORVEX_LOOPBACK_BENCH bench(how);

@@ -37,8 +37,9 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekJorskLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Without data it sends what is loaded; a ring that was loaded whole can be sent again and again.
-// One descriptor always stays the host's. What is loaded but not sent is lost when another packet
-// would find the pool empty for good.
+// When other queues run out of buffers they take those of its sent packets, and it goes on with
+// their frames until it is loaded anew. One descriptor always stays the host's. What is loaded but
+// not sent is lost when another packet would find the pool empty for good.
 VEK_STATUS _VekJorskTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

@@ -219,9 +219,11 @@ VEK_STATUS _VekK30xEraseSkarrowFlash(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) return status;
     // A part may take longer than that. As long as it is busy it may well read as erased.
     (void)VekPoll(POLL_ORDER::READ_THEN_PAUSE, kK363ErasedLooks, kK363ErasedPauseUs, [&] {
-        uint32_t access = 0;
-        status = _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
-        if (status == VEK_SUCCESS) status = ReadStorageRegister(handle, K30X_FLA, &access);
+        uint32_t access = 0;  // from before the check: the erase could end in the middle of it
+        status = ReadStorageRegister(handle, K30X_FLA, &access);
+        if (status == VEK_SUCCESS) {
+            status = _VekCheckFlashErased(handle, 0, handle->Flash.FlashSize);
+        }
         return status == VEK_SUCCESS && (access & FLA_BUSY) == 0;
     });
     return status;

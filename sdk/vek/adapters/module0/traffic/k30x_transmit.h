@@ -33,6 +33,7 @@ VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                uint32_t length, uint32_t packet_length, uint32_t* count);
 // Loads `data` unless it is null, then sends what is loaded. *count becomes the number sent. A ring
-// that was loaded whole can be sent again and again.
+// that was loaded whole can be sent again and again. When other queues run out of buffers they take
+// those of its sent packets, and it goes on with their frames until it is loaded anew.
 VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                    uint32_t length, uint32_t packet_length, uint32_t* count);

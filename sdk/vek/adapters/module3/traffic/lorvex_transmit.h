@@ -38,12 +38,13 @@ VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle
 // ---- Preloaded rings
 
 // Fills *count descriptors from the tail on with the packets in turn, and sends nothing. All ones
-// fill the whole ring, up to the frames that still wait. Packets that were loaded and never sent are
-// lost when another packet would find the pool empty for good.
+// fill the whole ring, up to the frames that still wait. Packets that were loaded and never sent
+// are lost when another packet would find the pool empty for good.
 VEK_STATUS _VekLorvexLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                  uint32_t length, uint32_t packet_length, uint32_t* count);
 // Without data it sends what was loaded from the tail on; a ring that was loaded whole can be sent
-// again and again. *count: wanted, then sent, which may be 0.
+// again and again. When other queues run out of buffers they take those of its sent packets, and it
+// goes on with their frames until it is loaded anew. *count: wanted, then sent, which may be 0.
 VEK_STATUS _VekLorvexTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                      uint32_t length, uint32_t packet_length, uint32_t* count);
 

@@ -76,8 +76,8 @@ dovra_status SetAddress(dovra_hw* hw, uint32_t address) {
                                                        : Write32(hw, FLASH_ADDRESS, address);
 }
 
-// `set_up` puts kind and size into the control once more: after a lost write those of the last cycle
-// would still be there, and a read behind an erase would erase.
+// `set_up` puts kind and size into the control once more: after a lost write those of the last
+// cycle would still be there, and a read behind an erase would erase.
 template <typename SetUp>
 dovra_status RunCycle(dovra_hw* hw, uint32_t timeout, SetUp set_up) {
     VekTraceEntry(VEK_TRACE_ENTRY, "dovra_flash_cycle_qxv8lan");

@@ -228,55 +228,53 @@ WORDS WithMoved40GbAddresses(WORDS words) {
     return words;
 }
 
-// Before one of this port's steps the other one writes an image of its own.
+// Writes an image through the other port when this one takes the flash for the nth time.
+struct OTHER_PORTS_TURN {
+    static inline VEK_ADAPTER_HANDLE Port;
+    static inline WORDS Image;
+    static inline uint32_t Left;  // 0: it has had its turn
+
+    OTHER_PORTS_TURN(BRENQ_OPEN_BENCH& bench, const WORDS& image, uint32_t turn) {
+        Port = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
+        Image = image;
+        Left = turn;
+        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
+            if (Left != 0 && --Left == 0) {
+                EXPECT_EQ(VekWriteEepromImage(Port, Image.data(), 0x8000, 0, nullptr), VEK_SUCCESS);
+            }
+            return Port->Table.AcquireFlashOwnership(handle, mode);
+        };
+    }
+};
+
 TEST(BrenqShadowRamImage, TheImagesOfTwoPortsDoNotMix) {
-    static VEK_ADAPTER_HANDLE other;
-    static WORDS others_image;
-    static uint32_t until_turn;
-    for (uint32_t step = 1; until_turn == 0; ++step) {
+    bool has_met = true;
+    for (uint32_t step = 1; has_met; ++step) {
         BRENQ_OPEN_BENCH bench;
-        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
         const WORDS old = BrenqModelShadowRam(bench.Device);
         WORDS image = WithMoved40GbAddresses(NewRelease(old));
         WORDS expected = image;
         std::copy_n(&old[old[0x12F] + old[0x130]], 4, &expected[kFilling + 1]);
-        others_image = image;
+        WORDS others_image = image;
         std::fill(others_image.begin() + 2 * kFilling, others_image.end(), 0x1234);
-        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
-            if (until_turn != 0 && --until_turn == 0) {
-                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 0, nullptr),
-                          VEK_SUCCESS);
-            }
-            return other->Table.AcquireFlashOwnership(handle, mode);
-        };
-        until_turn = step;
+        const OTHER_PORTS_TURN other(bench, others_image, step);
         EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x8000, 0, nullptr), VEK_SUCCESS);
         EXPECT_TRUE(EqualButForChecksum(SavedWords(bench.Device), expected)) << step;
+        has_met = other.Left == 0;
     }
 }
 
-// Before one of this port's steps the other one's image moves the address that is being written.
 TEST(BrenqShadowRamImage, AnAddressIsNotWrittenWhereAnotherPortsImageHasMovedItFrom) {
     constexpr uint8_t kNew[] = {0x10, 0x21, 0x32, 0x43, 0x54, 0x65};
-    static VEK_ADAPTER_HANDLE other;
-    static WORDS others_image;
-    static uint32_t until_turn;
-    for (uint32_t step = 1; until_turn == 0; ++step) {
+    bool has_met = true;
+    for (uint32_t step = 1; has_met; ++step) {
         BRENQ_OPEN_BENCH bench;
-        other = bench.OpenAnother("0:3:0.1", kBrenqToolsFlags);
         WORDS expected = BrenqModelShadowRam(bench.Device);
         const uint32_t old_section = expected[0x28];
-        others_image = WithMovedAddresses(expected);
-        bench.Handle->Table.AcquireFlashOwnership = [](VEK_ADAPTER_HANDLE handle, uint8_t mode) {
-            if (until_turn != 0 && --until_turn == 0) {
-                EXPECT_EQ(VekWriteEepromImage(other, others_image.data(), 0x8000, 0, nullptr),
-                          VEK_SUCCESS);
-            }
-            return other->Table.AcquireFlashOwnership(handle, mode);
-        };
-        until_turn = step;
+        const OTHER_PORTS_TURN other(bench, WithMovedAddresses(expected), step);
         EXPECT_EQ(VekWriteMacAddressByIndex(bench.Handle, 1, kNew, 0), VEK_SUCCESS);
-        if (until_turn == 0) {
+        has_met = other.Left == 0;
+        if (has_met) {
             expected = WithMovedAddresses(expected);
             std::copy_n(&expected[old_section + 1], 48, &expected[0x1001]);
         }

@@ -5,6 +5,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/phy/lorvex_phy.h"
 #include "module3/lorvex_adapter.h"
+#include "registers/confirmed_read.h"
 #include "tulm/tests.h"
 #include "vek/pci_ids.h"
 
@@ -30,10 +31,10 @@ VEK_STATUS _TulmLorvexTestFanFailure(TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     if (!IsTnxBoard(_VekLorvexHw(handle), VEK_DEVICE_V128_T1)) return VEK_NOT_IMPLEMENTED;
     uint32_t pins = 0;
-    (void)VekReadMacRegister32(handle, LORVEX_PINS, &pins);
+    (void)_VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
     if ((pins & FAN_PIN_IS_OUTPUT) != 0) {
         (void)VekWriteMacRegister32(handle, LORVEX_PINS, pins & ~FAN_PIN_IS_OUTPUT);
-        (void)VekReadMacRegister32(handle, LORVEX_PINS, &pins);
+        (void)_VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
     }
     return (pins & FAN_HAS_FAILED) != 0 ? _TulmMakeStatus(TULM_FAN_FAILED) : VEK_SUCCESS;
 }

@@ -4,6 +4,7 @@
 #include "machine/models/lorvex/bypass_model.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -54,6 +55,17 @@ TEST(BypassAdapter, AFieldChangesOnlyItsOwnBits) {
         EXPECT_EQ(bench.Table.GetBypassField(bench.Handle, c.field, &setting), VEK_SUCCESS);
         EXPECT_EQ(setting, c.read);
     }
+}
+
+TEST(BypassAdapter, ALostReadOfThePinsChangesNoOtherField) {
+    FailEachStep({.Event = MACHINE_READ, .Stride = 5}, [](FAILING_STEP& step) {
+        BENCH bench(VEK_DEVICE_V344_T4);
+        bench.Chip().Pages[0] = 0x7FF7;
+        step.Arm();
+        EXPECT_EQ(bench.Table.SetBypassField(bench.Handle, 0, 4), VEK_SUCCESS);
+        step.Disarm();
+        EXPECT_EQ(bench.Chip().Pages[0], 0x7FF4u);
+    });
 }
 
 TEST(BypassAdapter, TheWatchdogIsSwitchedOnBy1Only) {

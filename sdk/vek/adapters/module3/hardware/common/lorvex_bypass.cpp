@@ -29,9 +29,14 @@ constexpr uint32_t kEdgeMs = 1;
 constexpr uint32_t kWriteMs = 100;
 constexpr uint32_t kReadBacks = 6;
 
-void Drive(lorvex_hw* hw, uint32_t pins) {
-    lorvex_write_reg(hw, LORVEX_PINS, pins);
+// Once more after a failure: with an edge missing, the controller would take other bits.
+void WritePins(lorvex_hw* hw, uint32_t pins) {
+    if (!lorvex_try_write_reg(hw, LORVEX_PINS, pins)) lorvex_write_reg(hw, LORVEX_PINS, pins);
     lorvex_flush(hw);
+}
+
+void Drive(lorvex_hw* hw, uint32_t pins) {
+    WritePins(hw, pins);
     VekDelayMilliseconds(kEdgeMs);
 }
 
@@ -49,7 +54,7 @@ lorvex_status lorvex_bypass_rw_generic(lorvex_hw* hw, uint32_t command, uint32_t
     const PINS& pin = hw->mac.type == lorvex_mac_V129 ? kV129Pins : kV344Pins;
 
     // A frame starts when the data fall while the clock is high.
-    uint32_t pins = lorvex_read_reg(hw, LORVEX_PINS) & ~DirectionOf(pin.DataIn);
+    uint32_t pins = lorvex_read_confirmed_reg(hw, LORVEX_PINS) & ~DirectionOf(pin.DataIn);
     Drive(hw, pins |= DirectionOf(pin.Clock | pin.DataOut) | pin.Clock | pin.DataOut);
     Drive(hw, pins &= ~pin.DataOut);
     Drive(hw, pins &= ~pin.Clock);
@@ -60,7 +65,7 @@ lorvex_status lorvex_bypass_rw_generic(lorvex_hw* hw, uint32_t command, uint32_t
         Drive(hw, pins);
         Drive(hw, pins | pin.Clock);
         Drive(hw, pins & ~pin.Clock);
-        pins = lorvex_read_reg(hw, LORVEX_PINS);
+        pins = lorvex_read_confirmed_reg(hw, LORVEX_PINS);
         if (pins & pin.DataIn) received |= bit;
         VekDelayMilliseconds(kEdgeMs);
     }
@@ -68,8 +73,7 @@ lorvex_status lorvex_bypass_rw_generic(lorvex_hw* hw, uint32_t command, uint32_t
     // It ends when they rise while the clock is high.
     pins = (pins | pin.Clock) & ~pin.DataOut;
     Drive(hw, pins);
-    lorvex_write_reg(hw, LORVEX_PINS, pins | pin.DataOut);
-    lorvex_flush(hw);
+    WritePins(hw, pins | pin.DataOut);
 
     *answer = PutBits(received, PAGE, GetBits(command, PAGE));
     return LORVEX_SUCCESS;

@@ -9,6 +9,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/traffic/brenq_transmit_descriptors.h"
+#include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
 #include "traffic/transmit_buffers.h"
 #include "vek/registers.h"
@@ -34,17 +35,24 @@ void WriteSlot(const brenq_queue_ring& ring, uint32_t slot, const BRENQ_SLOT& de
 }
 
 uint32_t ReadHead(const brenq_queue_ring& ring) {
-    uint32_t head = 0;
+    uint32_t head = UINT32_MAX;  // stays so when the request is lost
     VekKernelToUserMemcpy(&head, ring.transmit.head_writeback, sizeof head);
     return head;
 }
 
+// All ones if it cannot be read. A lost reading of 0 would have frames in flight overwritten.
+uint32_t ReadTailRegister(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    uint32_t tail = UINT32_MAX;
+    (void)_VekReadConfirmedMacRegister32(handle, BRENQ_TX_TAIL(queue), &tail);
+    return tail;
+}
+
 VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue,
                     uint32_t* tail) {
-    *tail = brenq_read_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue));
+    *tail = ReadTailRegister(handle, queue);
     if (*tail < ring.count) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_ERROR, "Index was invalid at %d re-reading Tail Offset\n", *tail);
-    *tail = brenq_read_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue));
+    *tail = ReadTailRegister(handle, queue);
     return *tail < ring.count ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
 }
 
@@ -413,7 +421,7 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
     const uint32_t last = (next != 0 ? next : ring->count) - 1;
     const uint32_t tail = brenq_read_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue));
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, uint64_t{polls} + 1, 1, [&] {
-        if (UsesHeadWriteback(handle)) return ReadHead(*ring) == tail;
+        if (UsesHeadWriteback(handle)) return tail < ring->count && ReadHead(*ring) == tail;
         return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;

@@ -542,4 +542,15 @@ TEST(BrenqTrafficThreads, TwoQueuesSendWhileAThirdThreadReceives) {
     }
 }
 
+TEST(BrenqTransmit, ALostRequestSpoilsNoOtherFrame) {
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        SCOPED_TRACE(method);
+        BRENQ_LOOPBACK_BENCH bench("", kDriverMode);
+        Restart(bench.Handle, method);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 30});
+        ExpectLostRequestsSpareOtherFrames(
+            bench.Handle, [&](bool held) { BrenqModelHoldTransmit(bench.Device, held); });
+    }
+}
+
 }  // namespace

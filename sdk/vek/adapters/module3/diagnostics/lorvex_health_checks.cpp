@@ -31,11 +31,12 @@ VEK_STATUS _TulmLorvexTestFanFailure(TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     if (!IsTnxBoard(_VekLorvexHw(handle), VEK_DEVICE_V128_T1)) return VEK_NOT_IMPLEMENTED;
     uint32_t pins = 0;
-    (void)_VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
-    if ((pins & FAN_PIN_IS_OUTPUT) != 0) {
+    VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
+    if (status == VEK_SUCCESS && (pins & FAN_PIN_IS_OUTPUT) != 0) {
         (void)VekWriteMacRegister32(handle, LORVEX_PINS, pins & ~FAN_PIN_IS_OUTPUT);
-        (void)_VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
+        status = _VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
     }
+    if (status != VEK_SUCCESS) return status;
     return (pins & FAN_HAS_FAILED) != 0 ? _TulmMakeStatus(TULM_FAN_FAILED) : VEK_SUCCESS;
 }
 

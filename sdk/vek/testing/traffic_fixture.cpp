@@ -158,4 +158,8 @@ void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
         for (TEST_FRAME got; !(got = ReceiveTestFrame(handle)).empty();) last = got;
         ASSERT_EQ(last, TestFrame(80));
     });
+    MachineFail(MACHINE_WRITE, 1);
+    EXPECT_EQ(VekTransmitDataAndConfirm(handle, TestFrame(90).data(), 90, 10, nullptr),
+              VEK_TRANSMIT_TIMEOUT);
+    EXPECT_TRUE(MachineFailed() && ReceiveTestFrame(handle).empty());
 }

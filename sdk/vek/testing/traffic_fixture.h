@@ -64,6 +64,7 @@ void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
 decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender);
 
 // In a loopback and in driver mode: each request of a burst is lost in turn, while frames wait that
-// `hold` keeps back. These and later ones arrive whole. The ring has 32 descriptors.
+// `hold` keeps back. These and later ones arrive whole. A frame whose tail got lost is not
+// confirmed. The ring has 32 descriptors.
 void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
                                         const std::function<void(bool)>& hold);

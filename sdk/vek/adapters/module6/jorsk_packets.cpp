@@ -553,7 +553,10 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
                                               const VEK_JORSK_TX_QUEUE& ring, uint32_t polls,
                                               uint32_t queue) {
     const uint32_t last = Before(ring, ring.NextToUse);
-    const uint32_t tail = jorsk_read(_VekJorskHw(handle), ring.TailRegister);
+    // A tail register that missed its write would say that everything was sent.
+    const uint32_t tail = handle->TransmitMode == JORSK_PULL_MODE
+                              ? ring.NextToUse
+                              : jorsk_read(_VekJorskHw(handle), ring.TailRegister);
     const bool by_head = handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK;
     const bool sent = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kCompletionPauseUs, [&] {
         if (by_head) return WrittenBackHead(ring) == tail;

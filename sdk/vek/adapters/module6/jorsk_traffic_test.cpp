@@ -186,6 +186,10 @@ TEST(JorskTraffic, AFullRingRefusesUnderEveryMethod) {
         for (int i = 0; i < 20; ++i) ASSERT_EQ(confirm(), VEK_SUCCESS);
         EXPECT_EQ(bench.Count(VekGetReceiveResourceCountOnQueue), method == 1 ? 20u : 21u);
         EXPECT_EQ(bench.Drain(), 20u);
+        MachineFail(MACHINE_WRITE, 1);
+        EXPECT_EQ(confirm(), VEK_TRANSMIT_TIMEOUT);
+        EXPECT_EQ(confirm(), VEK_SUCCESS);
+        EXPECT_EQ(bench.Drain(), 2u);
 
         bench.Pause(true);
         for (int i = 0; i < 28; ++i) ASSERT_EQ(confirm(), VEK_TRANSMIT_TIMEOUT);

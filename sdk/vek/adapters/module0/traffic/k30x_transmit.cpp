@@ -120,11 +120,12 @@ VEK_STATUS AttachPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* p
 
 VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t polls) {
     VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
-    const uint32_t last = K30xPreviousIndex(control, control->next_to_use);
-    const uint32_t tail = K30xReadIndex(handle, control->tail_register);
+    const uint32_t next = control->next_to_use;
+    const uint32_t last = K30xPreviousIndex(control, next);
     const bool sent = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
+        // A tail register that missed its write would say that everything was sent.
         if (handle->TransmitResourceMethod == K30X_METHOD_HEAD_WRITEBACK) {
-            return K30xReadHeadWriteback(control) == tail;
+            return K30xReadHeadWriteback(control) == next;
         }
         return (K30xReadDescriptor(&control->ring[last]).Word[3] & K30X_TX_DONE) != 0;
     });

@@ -580,10 +580,11 @@ void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESC
 
 VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                    uint32_t polls, uint32_t queue, LORVEX_FORM form) {
-    const uint32_t last = _VekLorvexPreviousIndex(ring->transmit.next_to_use, ring->transmit.count);
-    const uint32_t tail = ReadTail(handle, *ring);
+    const uint32_t next = ring->transmit.next_to_use;
+    const uint32_t last = _VekLorvexPreviousIndex(next, ring->transmit.count);
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
-        if (UsesHeadWriteback(handle)) return ReadHead(handle, *ring) == tail;
+        // A tail register that missed its write would say that everything was sent.
+        if (UsesHeadWriteback(handle)) return ReadHead(handle, *ring) == next;
         return (_VekLorvexReadSlot(*ring, last, form).Word[3] & LORVEX_TX_DONE) != 0;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;

@@ -419,9 +419,9 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
                                               uint32_t polls, uint32_t queue) {
     const uint32_t next = ring->transmit.next_to_use;
     const uint32_t last = (next != 0 ? next : ring->count) - 1;
-    const uint32_t tail = ReadTailRegister(handle, queue);
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, uint64_t{polls} + 1, 1, [&] {
-        if (UsesHeadWriteback(handle)) return tail < ring->count && ReadHead(*ring) == tail;
+        // A tail register that missed its write would say that everything was sent.
+        if (UsesHeadWriteback(handle)) return ReadHead(*ring) == next;
         return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;

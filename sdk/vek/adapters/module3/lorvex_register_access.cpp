@@ -2,6 +2,7 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
+#include "registers/confirmed_read.h"
 #include "vek/registers.h"
 
 namespace {
@@ -90,8 +91,12 @@ VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t
 
 VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                     uint32_t set) {
-    return VekWriteMacRegister32(handle, offset,
-                                 (_VekReadMacRegister32Value(handle, offset) & ~clear) | set);
+    uint32_t value = 0;
+    VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, offset, &value);
+    if (status != VEK_SUCCESS) return status;
+    value = (value & ~clear) | set;
+    status = VekWriteMacRegister32(handle, offset, value);
+    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, offset, value);
 }
 
 VEK_STATUS _VekLorvexSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t register_method,

@@ -19,7 +19,8 @@ VEK_STATUS _VekLorvexReadMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t 
 VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                              uint32_t value);
 
-// One read and one write by the adapter's present way; the result is the write's.
+// By the adapter's present way. What is lost is tried once more, and a register that cannot be read
+// is not written.
 VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                     uint32_t set);
 

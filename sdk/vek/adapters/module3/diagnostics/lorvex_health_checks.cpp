@@ -1,8 +1,8 @@
 #include "module3/diagnostics/lorvex_health_checks.h"
 
 #include "entry/test_frame.h"
+#include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_mailbox.h"
-#include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/phy/lorvex_phy.h"
 #include "module3/lorvex_adapter.h"
 #include "registers/confirmed_read.h"
@@ -29,11 +29,12 @@ VEK_STATUS VerdictOnHeat(bool overheated) {
 
 VEK_STATUS _TulmLorvexTestFanFailure(TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    if (!IsTnxBoard(_VekLorvexHw(handle), VEK_DEVICE_V128_T1)) return VEK_NOT_IMPLEMENTED;
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (!IsTnxBoard(hw, VEK_DEVICE_V128_T1)) return VEK_NOT_IMPLEMENTED;
     uint32_t pins = 0;
     VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
     if (status == VEK_SUCCESS && (pins & FAN_PIN_IS_OUTPUT) != 0) {
-        (void)VekWriteMacRegister32(handle, LORVEX_PINS, pins & ~FAN_PIN_IS_OUTPUT);
+        lorvex_write_reg(hw, LORVEX_PINS, pins & ~FAN_PIN_IS_OUTPUT);
         status = _VekReadConfirmedMacRegister32(handle, LORVEX_PINS, &pins);
     }
     if (status != VEK_SUCCESS) return status;

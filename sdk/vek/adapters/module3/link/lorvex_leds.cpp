@@ -1,7 +1,7 @@
 #include "module3/link/lorvex_leds.h"
 
 #include "adapter.h"
-#include "module3/hardware/common/lorvex_registers.h"
+#include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/phy/lorvex_phy_access.h"
@@ -34,7 +34,8 @@ VEK_STATUS _VekLorvexBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t second
                                       uint32_t interval_ms) {
     const VEK_MAC_TYPE type = handle->MacType;
     const uint16_t device = handle->Ids.DeviceId;
-    const uint32_t control = _VekReadMacRegister32Value(handle, LORVEX_LED_CONTROL);
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_LED_CONTROL);
     if (type == VEK_MAC_V344) {
         (void)VekWriteMacRegister32(handle, LORVEX_LED_CONTROL, PutBits(control, LED_0, LED_DARK));
     } else if (type == VEK_MAC_V129 && device == VEK_DEVICE_V129_P2) {
@@ -58,7 +59,7 @@ VEK_STATUS _VekLorvexBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t second
     }
 
     status = VekFirstFailure(status, VekSetLed(handle, 0));
-    (void)VekWriteMacRegister32(handle, LORVEX_LED_CONTROL, control);
+    lorvex_write_reg(hw, LORVEX_LED_CONTROL, control);
     if (restore_phy) status = VekFirstFailure(status, WritePhyLed(handle, phy_control));
     return status;
 }

@@ -112,11 +112,10 @@ VEK_STATUS _VekLorvexSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     const bool second_generation = handle->MacType == VEK_MAC_V129;
     if (second_generation) {
         mac.saved_autoneg_control2 = controls.Second;
-        (void)VekWriteMacRegister32(handle, LORVEX_V129_AUTONEG_CONTROL2, controls.Second);
+        lorvex_write_reg(hw, LORVEX_V129_AUTONEG_CONTROL2, controls.Second);
     }
     mac.saved_autoneg_control = controls.First;
-    (void)VekWriteMacRegister32(handle, LORVEX_AUTONEG_CONTROL,
-                                controls.First | LORVEX_AUTONEG_CONTROL_RESTART);
+    lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL, controls.First | LORVEX_AUTONEG_CONTROL_RESTART);
     if (second_generation) (void)lorvex_reset_pipeline_V129(hw);
     mac.saved_autoneg_control_valid = true;
     return VEK_SUCCESS;

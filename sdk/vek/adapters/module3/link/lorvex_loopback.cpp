@@ -171,10 +171,10 @@ void EnableLoopbacks(VEK_ADAPTER_HANDLE handle, bool on) {
 // ---- The link mode of the first two generations
 
 void RestartInMode(VEK_ADAPTER_HANDLE handle, uint32_t control, uint32_t mode) {
-    (void)VekWriteMacRegister32(
-        handle, LORVEX_AUTONEG_CONTROL,
-        PutBits(control, LORVEX_V129_MODE, mode) | LORVEX_AUTONEG_CONTROL_RESTART);
-    if (handle->MacType == VEK_MAC_V129) (void)lorvex_reset_pipeline_V129(_VekLorvexHw(handle));
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    lorvex_write_reg(hw, LORVEX_AUTONEG_CONTROL,
+                     PutBits(control, LORVEX_V129_MODE, mode) | LORVEX_AUTONEG_CONTROL_RESTART);
+    if (handle->MacType == VEK_MAC_V129) (void)lorvex_reset_pipeline_V129(hw);
 }
 
 void LeaveUsualMode(VEK_ADAPTER_HANDLE handle, uint32_t mode, uint32_t set) {
@@ -409,12 +409,13 @@ VEK_STATUS FindCopperLoopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
 
 VEK_STATUS _VekLorvexGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
     *mode = VEK_LOOPBACK_NONE;
-    if ((_VekReadMacRegister32Value(handle, MAC_CONTROL) & MAC_CONTROL_LOOPBACK) != 0) {
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if ((lorvex_read_confirmed_reg(hw, MAC_CONTROL) & MAC_CONTROL_LOOPBACK) != 0) {
         *mode = VEK_LOOPBACK_MAC;
         return VEK_SUCCESS;
     }
     const bool copper = VekGetMediaType(handle) == VEK_MEDIA_COPPER;
-    if (_VekLorvexHw(handle)->mac.fixed_link_platform) return VEK_SUCCESS;
+    if (hw->mac.fixed_link_platform) return VEK_SUCCESS;
     return copper ? FindCopperLoopback(handle, mode) : FindSerialLoopback(handle, mode);
 }
 

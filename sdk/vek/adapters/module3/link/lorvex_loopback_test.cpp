@@ -221,6 +221,32 @@ TEST(LorvexLoopback, ALostRequestClearsNoOtherBitsOfTheInternalPhy) {
     }
 }
 
+TEST(LorvexLoopback, ALostAccessKeepsNoPortFromItsLinkAndClearsNoOtherBits) {
+    const struct {
+        MACHINE_EVENT event;
+        const char* more;
+        uint32_t mode;
+    } cases[] = {{MACHINE_REQUEST, kDriverMode, VEK_LOOPBACK_MAC},
+                 {MACHINE_READ, "", LORVEX_LOOPBACK_TRANSCEIVER}};
+    for (const auto& c : cases) {
+        FailEachStep({c.event}, [&](FAILING_STEP& step) {
+            LORVEX_OPEN_BENCH bench(kLorvexV129, 0, "", c.more);
+            ModelSetRegister(bench.Device, 0x4240, 0x404);
+            ASSERT_EQ(VekWriteI2CBlock(bench.Handle, 4, 0x86, 0x58), VEK_SUCCESS);
+            ASSERT_EQ(SetLoopback(bench.Handle, c.mode), VEK_SUCCESS);
+            step.Arm();
+            EXPECT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
+            step.Disarm();
+            const VEK_LINK_STATE state = StateOf(bench.Handle);
+            EXPECT_EQ(state.LoopbackMode, VEK_LOOPBACK_NONE);
+            EXPECT_EQ(state.LinkEstablished, 1);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x42A0), 0x7000u);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x4240), 0x404u);
+            EXPECT_EQ(Analog(bench.Handle, 4, 0x86), 0x58);
+        });
+    }
+}
+
 TEST(LorvexLoopback, OpticsAreTunedForAPlugAndBack) {
     LORVEX_ADAPTER_BENCH bench;
     LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::SR);

@@ -29,14 +29,9 @@ constexpr uint32_t kEdgeMs = 1;
 constexpr uint32_t kWriteMs = 100;
 constexpr uint32_t kReadBacks = 6;
 
-// Once more after a failure: with an edge missing, the controller would take other bits.
-void WritePins(lorvex_hw* hw, uint32_t pins) {
-    if (!lorvex_try_write_reg(hw, LORVEX_PINS, pins)) lorvex_write_reg(hw, LORVEX_PINS, pins);
-    lorvex_flush(hw);
-}
-
 void Drive(lorvex_hw* hw, uint32_t pins) {
-    WritePins(hw, pins);
+    lorvex_write_reg(hw, LORVEX_PINS, pins);
+    lorvex_flush(hw);
     VekDelayMilliseconds(kEdgeMs);
 }
 
@@ -73,7 +68,8 @@ lorvex_status lorvex_bypass_rw_generic(lorvex_hw* hw, uint32_t command, uint32_t
     // It ends when they rise while the clock is high.
     pins = (pins | pin.Clock) & ~pin.DataOut;
     Drive(hw, pins);
-    WritePins(hw, pins | pin.DataOut);
+    lorvex_write_reg(hw, LORVEX_PINS, pins | pin.DataOut);
+    lorvex_flush(hw);
 
     *answer = PutBits(received, PAGE, GetBits(command, PAGE));
     return LORVEX_SUCCESS;

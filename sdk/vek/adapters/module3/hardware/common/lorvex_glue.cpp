@@ -34,7 +34,7 @@ uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg) {
 }
 
 void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
-    (void)VekWriteMacRegister32(hw->adapter, reg, value);
+    if (!lorvex_try_write_reg(hw, reg, value)) (void)lorvex_try_write_reg(hw, reg, value);
 }
 
 bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value) {

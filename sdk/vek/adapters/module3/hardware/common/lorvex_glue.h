@@ -1,5 +1,6 @@
 // The only way from the 10 GbE hardware code to the adapter, and its messages.
-// A register read that fails gives 0, a write that fails goes unnoticed.
+// A register read that fails gives 0. A write that fails is tried once more, and then goes
+// unnoticed.
 #pragma once
 #include <cstdint>
 

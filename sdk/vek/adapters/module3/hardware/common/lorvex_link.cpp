@@ -44,7 +44,7 @@ void WriteLed(lorvex_hw* hw, uint32_t leds, uint32_t index, uint32_t clear, uint
 
 lorvex_status SetLedMode(lorvex_hw* hw, uint32_t index, uint32_t mode) {
     if (index >= LORVEX_LED_COUNT) return LORVEX_FAIL_RANGE;
-    WriteLed(hw, lorvex_read_reg(hw, LORVEX_LED_CONTROL), index, LORVEX_LED_MODE, mode);
+    WriteLed(hw, lorvex_read_confirmed_reg(hw, LORVEX_LED_CONTROL), index, LORVEX_LED_MODE, mode);
     return LORVEX_SUCCESS;
 }
 

@@ -25,10 +25,8 @@ uint32_t ReadControl(lorvex_hw* hw) {
     return lorvex_read_confirmed_reg(hw, hw->mac_regs->i2c_control);
 }
 
-// Once more after a failure: with an edge missing, the device would take another byte's address.
 void WriteControl(lorvex_hw* hw, uint32_t control) {
-    const uint32_t reg = hw->mac_regs->i2c_control;
-    if (!lorvex_try_write_reg(hw, reg, control)) lorvex_write_reg(hw, reg, control);
+    lorvex_write_reg(hw, hw->mac_regs->i2c_control, control);
 }
 
 void Drive(lorvex_hw* hw, uint32_t control) {

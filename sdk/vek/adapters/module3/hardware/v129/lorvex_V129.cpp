@@ -431,7 +431,7 @@ lorvex_status lorvex_read_analog_reg8_V129(lorvex_hw* hw, uint32_t reg, uint8_t*
     VekTraceEntry();
     WriteAndFlush(hw, ANALOG_CONTROL, reg << ANALOG_REGISTER.Low | ANALOG_READ);
     VekDelayMicroseconds(10);
-    *value = GetBits(lorvex_read_reg(hw, ANALOG_CONTROL), ANALOG_DATA);
+    *value = GetBits(lorvex_read_confirmed_reg(hw, ANALOG_CONTROL), ANALOG_DATA);
     return LORVEX_SUCCESS;
 }
 

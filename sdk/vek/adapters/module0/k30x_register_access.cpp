@@ -5,6 +5,7 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_function_table.h"
+#include "registers/confirmed_read.h"
 #include "vek/pci.h"
 
 namespace {
@@ -59,7 +60,7 @@ void _VekK30xWriteRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t 
 VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                   uint32_t set) {
     uint32_t value = 0;
-    const VEK_STATUS status = VekReadMacRegister32(handle, offset, &value);
+    const VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, offset, &value);
     if (status != VEK_SUCCESS) return status;
     return VekWriteMacRegister32(handle, offset, (value & ~clear) | set);
 }

@@ -1,5 +1,6 @@
 #include "module0/link/k30x_link_modes.h"
 
+#include "module0/hardware/common/dovra_glue.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
 #include "module0/link/k30x_link_registers.h"
@@ -59,13 +60,13 @@ uint32_t _VekK30xGetLinkMode(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (handle->MacType < K30X_K365) return VEK_FEATURE_NOT_SUPPORTED;
+    dovra_hw* hw = _VekK30xHw(handle);
     const bool is_later = handle->MacType >= K30X_K330;
-    uint32_t extended =
-        _VekReadMacRegister32Value(handle, DOVRA_CTRL_EXT) & ~K30X_CTRL_EXT_LINK_MODE;
+    uint32_t extended = dovra_read_reg(hw, DOVRA_CTRL_EXT) & ~K30X_CTRL_EXT_LINK_MODE;
     const uint32_t connection = _VekReadMacRegister32Value(handle, CONNSW) & ~CONNSW_OUTSIDE_SIGNAL;
-    const uint32_t pcs = _VekReadMacRegister32Value(handle, DOVRA_PCS_LINK_CONTROL) &
+    const uint32_t pcs = dovra_read_reg(hw, DOVRA_PCS_LINK_CONTROL) &
                          ~(K30X_PCS_NEGOTIATE | K30X_PCS_NEGOTIATION_TIMEOUT);
-    const uint32_t control = _VekReadMacRegister32Value(handle, DOVRA_CTRL);
+    const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL);
     const auto set_up_pcs = [&](uint32_t connection_bits, uint32_t pcs_bits) {
         _VekK30xWriteRegister(handle, CONNSW, connection | connection_bits);
         _VekK30xWriteRegister(handle, DOVRA_PCS_LINK_CONTROL, pcs | pcs_bits);

@@ -1,5 +1,4 @@
 // What kind of link a 1 GbE port has, what it can do, and the settings that it keeps.
-// In this family the WaitForLink byte of the settings is the PHY's crossover mode.
 #pragma once
 #include <cstdint>
 

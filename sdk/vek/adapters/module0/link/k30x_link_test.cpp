@@ -7,6 +7,7 @@
 #include "machine/models/dovra/phy_model.h"
 #include "module0/k30x_fixture.h"
 #include "module0/link/k30x_link_settings.h"
+#include "testing/fail_each_step_fixture.h"
 
 namespace {
 
@@ -137,6 +138,34 @@ TEST(K30xLink, AModuleThatIsPluggedInLaterIsSeenAfterAReset) {
         EXPECT_EQ(state.MediaType, c.media);
         EXPECT_EQ(bench.Handle->LinkSettings.AutoNegAdvertisedSpeedDuplex,
                   c.media == VEK_MEDIA_COPPER ? 0x2Fu : 0x20);
+    }
+}
+
+TEST(K30xLink, NoLostRequestTakesItForGood) {
+    const struct {
+        uint16_t device;
+        uint32_t mode;
+    } cases[] = {{VEK_DEVICE_K330_S1, VEK_LOOPBACK_NONE}, {VEK_DEVICE_K461_G1, VEK_LOOPBACK_PHY}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << std::hex << c.device);
+        K30X_OPEN_BENCH bench(c.device, "", kTrafficFlags, kDriverMode);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        const uint32_t kind = bench.Register(0x18) & 0xC0'0000;
+        const uint32_t receiver = bench.Register(0x100);
+        ASSERT_NE(kind, 0u);
+        ASSERT_NE(receiver, 0u);
+        FailEachStep({.Event = MACHINE_REQUEST, .Stride = 7, .StrideFrom = 30}, [&](auto& step) {
+            VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
+            settings.LoopbackMode = c.mode;
+            step.Arm();
+            (void)VekResetLink(bench.Handle, &settings, nullptr);
+            step.Disarm();
+            settings.LoopbackMode = VEK_LOOPBACK_NONE;
+            (void)VekResetLink(bench.Handle, &settings, nullptr);
+            EXPECT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
+            EXPECT_EQ(bench.Register(0x18) & 0xC0'0000, kind);
+            EXPECT_EQ(bench.Register(0x100), receiver);
+        });
     }
 }
 

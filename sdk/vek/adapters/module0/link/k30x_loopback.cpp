@@ -1,5 +1,6 @@
 #include "module0/link/k30x_loopback.h"
 
+#include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
@@ -127,9 +128,9 @@ void LoopInterconnect(VEK_ADAPTER_HANDLE handle) {
 }
 
 void ForceLinkOfMac(VEK_ADAPTER_HANDLE handle) {
-    const dovra_hw* hw = _VekK30xHw(handle);
+    dovra_hw* hw = _VekK30xHw(handle);
     const bool chipset = K30xIsChipset(handle->MacType);
-    uint32_t control = _VekReadMacRegister32Value(handle, DOVRA_CTRL);
+    uint32_t control = dovra_read_reg(hw, DOVRA_CTRL);
     if (IsCopper(handle)) {
         if (!_VekK30xPhyHasLink(handle) && !chipset) {
             VekDebugPrint(VEK_TRACE_LINK, "Setting I_LOS because link is down.\n");

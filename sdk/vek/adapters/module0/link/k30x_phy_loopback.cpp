@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "module0/hardware/common/dovra_glue.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
@@ -95,7 +96,7 @@ const SPEED* Begin(VEK_ADAPTER_HANDLE handle, const char* phy, uint16_t mbps) {
 constexpr K30X_STEP Loop(const SPEED& speed) { return PhyControl(K30X_PHY_LOOPBACK | speed.Phy); }
 
 uint32_t ControlWith(VEK_ADAPTER_HANDLE handle, uint32_t bits) {
-    return (_VekReadMacRegister32Value(handle, DOVRA_CTRL) & ~K30X_CTRL_SPEED) | bits;
+    return (dovra_read_reg(_VekK30xHw(handle), DOVRA_CTRL) & ~K30X_CTRL_SPEED) | bits;
 }
 
 bool IsSerialAndHalfDuplex(VEK_ADAPTER_HANDLE handle) {
@@ -130,7 +131,7 @@ void ForceMacForM88(VEK_ADAPTER_HANDLE handle, const SPEED& speed) {
     const uint32_t media = VekGetMediaType(handle);
     if (media == VEK_MEDIA_SERDES) {
         _VekK30xPlay(handle, {MacWrite(DOVRA_CTRL, control), PauseMs(100)});
-        control = _VekReadMacRegister32Value(handle, DOVRA_CTRL);
+        control = dovra_read_reg(_VekK30xHw(handle), DOVRA_CTRL);
     }
     if (media == VEK_MEDIA_COPPER && _VekK30xHw(handle)->phy.type == dovra_phy_m88) {
         control |= K30X_CTRL_INVERT_SIGNAL;

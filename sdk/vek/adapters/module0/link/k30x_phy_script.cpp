@@ -2,6 +2,7 @@
 
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_adapter.h"
+#include "registers/confirmed_read.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ bool ReadTarget(VEK_ADAPTER_HANDLE handle, const K30X_STEP& step, uint32_t* valu
     bool done = false;
     switch (step.Target) {
         case K30X_TARGET::MAC:
-            return VekReadMacRegister32(handle, step.Register, value) == VEK_SUCCESS;
+            return _VekReadConfirmedMacRegister32(handle, step.Register, value) == VEK_SUCCESS;
         case K30X_TARGET::PHY:
             done = VekReadPhyRegister16(handle, step.Register, &word) == VEK_SUCCESS;
             break;

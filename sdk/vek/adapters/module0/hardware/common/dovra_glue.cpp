@@ -1,5 +1,6 @@
 #include "module0/hardware/common/dovra_glue.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "adapter.h"
@@ -48,6 +49,10 @@ constexpr MOVED_REGISTER kMovedRegisters[] = {
 };
 // clang-format on
 
+// Read to be written back, among them the kind of link, which outlasts every reset.
+constexpr uint32_t kWrittenBack[] = {DOVRA_CTRL, DOVRA_CTRL_EXT, DOVRA_RCTL, DOVRA_PCS_LINK_CONTROL,
+                                     DOVRA_PCS_ADVERTISEMENT};
+
 constexpr uint32_t PCI_COMMAND_OFFSET = 4;
 constexpr uint32_t kLastConfigOffset = 256;
 constexpr uint8_t kLowHalfBytes = 0x3;
@@ -67,6 +72,12 @@ constexpr uint32_t kFlagPauseUs = 1'000;
 uint32_t OffsetOf(const dovra_hw* hw, uint32_t base, uint32_t index) {
     if (hw->mac.type < dovra_K303) base = dovra_translate_register_K302(base);
     return base + 4 * index;
+}
+
+uint32_t ReadToWriteBack(dovra_hw* hw, uint32_t reg) {
+    uint32_t value = 0;
+    (void)_VekReadConfirmedMacRegister32(hw->back, OffsetOf(hw, reg, 0), &value);
+    return value;
 }
 
 VEK_STATUS WritePciCommand(dovra_hw* hw, uint16_t command) {
@@ -106,7 +117,10 @@ uint32_t dovra_translate_register_K302(uint32_t reg) {
     return reg;
 }
 
-uint32_t dovra_read_reg(dovra_hw* hw, uint32_t reg) { return dovra_read_reg_array(hw, reg, 0); }
+uint32_t dovra_read_reg(dovra_hw* hw, uint32_t reg) {
+    return std::ranges::count(kWrittenBack, reg) != 0 ? ReadToWriteBack(hw, reg)
+                                                      : dovra_read_reg_array(hw, reg, 0);
+}
 
 void dovra_write_reg(dovra_hw* hw, uint32_t reg, uint32_t value) {
     dovra_write_reg_array(hw, reg, 0, value);
@@ -121,11 +135,11 @@ void dovra_write_reg_array(dovra_hw* hw, uint32_t base, uint32_t index, uint32_t
 }
 
 void dovra_set_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits) {
-    dovra_write_reg(hw, reg, dovra_read_reg(hw, reg) | bits);
+    dovra_write_reg(hw, reg, ReadToWriteBack(hw, reg) | bits);
 }
 
 void dovra_clear_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits) {
-    dovra_write_reg(hw, reg, dovra_read_reg(hw, reg) & ~bits);
+    dovra_write_reg(hw, reg, ReadToWriteBack(hw, reg) & ~bits);
 }
 
 void dovra_flush(dovra_hw* hw) { dovra_read_reg(hw, DOVRA_STATUS); }

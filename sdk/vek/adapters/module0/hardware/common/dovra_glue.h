@@ -26,7 +26,7 @@ void dovra_write_reg(dovra_hw* hw, uint32_t reg, uint32_t value);
 // `index` counts 32-bit words from `base`.
 uint32_t dovra_read_reg_array(dovra_hw* hw, uint32_t base, uint32_t index);
 void dovra_write_reg_array(dovra_hw* hw, uint32_t base, uint32_t index, uint32_t value);
-// One read and one write each.
+// One read, repeated when it may have been lost, and one write each.
 void dovra_set_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits);
 void dovra_clear_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits);
 // Pushes posted writes out to the device.

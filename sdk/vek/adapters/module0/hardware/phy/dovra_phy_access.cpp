@@ -57,7 +57,9 @@ dovra_status mdio_transaction(dovra_hw* hw, uint32_t opcode, uint32_t reg, uint1
     uint32_t word = PutBits(0u, MDIO_DATA, *data);
     word = PutBits(word, MDIO_REGISTER, reg);
     word = PutBits(word, MDIO_PHY, hw->phy.addr);
-    dovra_write_reg(hw, MDIO, PutBits(word, MDIO_OPCODE, opcode));
+    // Behind a command that was not sent, the register still has the answer to the last one.
+    word = PutBits(word, MDIO_OPCODE, opcode);
+    if (dovra_write_nvm_reg(hw, MDIO, word) != DOVRA_SUCCESS) return DOVRA_FAIL_PHY;
     if (hw->phy.type == dovra_phy_K367 && hw->revision_id <= kLastSlowK367Revision) {
         VekDelayMilliseconds(kSlowK367Ms);
     }
@@ -85,6 +87,9 @@ uint16_t swap_bytes(uint32_t word) {
     return static_cast<uint16_t>(GetBits(word, Bits(7, 0)) << 8 | GetBits(word, Bits(15, 8)));
 }
 
+// All ones is a lost reading; the next command would meet this one on the bus.
+bool is_i2c_ready(uint32_t answer) { return answer != UINT32_MAX && GetBits(answer, I2C_READY); }
+
 uint32_t i2c_phy_command(const dovra_hw* hw, uint32_t reg) {
     return PutBits(PutBits(0u, I2C_REGISTER, reg), I2C_PHY, hw->phy.addr);
 }
@@ -100,10 +105,10 @@ dovra_status i2c_outcome(bool done, uint32_t answer, const char* verb, const cha
 }
 
 dovra_status i2c_transaction(dovra_hw* hw, uint32_t command, uint32_t* answer, const char* caller) {
-    dovra_write_reg(hw, I2C, command);
+    if (dovra_write_nvm_reg(hw, I2C, command) != DOVRA_SUCCESS) return DOVRA_FAIL_PHY;
     const bool done = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kI2cPolls, kPollUs, [&] {
         *answer = dovra_read_reg(hw, I2C);
-        return GetBits(*answer, I2C_READY) != 0;
+        return is_i2c_ready(*answer);
     });
     return i2c_outcome(done, *answer, GetBits(command, I2C_READ) ? "Read" : "Write", caller);
 }
@@ -227,12 +232,13 @@ dovra_status dovra_write_sfp_data_byte(dovra_hw* hw, uint16_t offset, uint8_t va
     const dovra_status status = check_module_offset(offset, __func__);
     if (status != DOVRA_SUCCESS) return status;
     const uint32_t command = PutBits(0u, I2C_MODULE_OFFSET, offset);
-    dovra_write_reg(hw, I2C, PutBits(command, I2C_READ, 1));
+    const uint32_t read = PutBits(command, I2C_READ, 1);
+    if (dovra_write_nvm_reg(hw, I2C, read) != DOVRA_SUCCESS) return DOVRA_FAIL_PHY;
 
     uint32_t answer = 0;
     const bool done = VekPoll(POLL_ORDER::PAUSE_THEN_READ, kI2cPolls, kPollUs, [&] {
         answer = dovra_read_reg(hw, I2C);
-        if (!GetBits(answer, I2C_READY)) return false;
+        if (!is_i2c_ready(answer)) return false;
         // After a failed read the second byte is unknown and must not be written.
         if (!GetBits(answer, I2C_READ) || GetBits(answer, I2C_ERROR)) return true;
         const uint32_t bytes = PutBits(GetBits(answer, I2C_DATA), I2C_FIRST_BYTE, value);

@@ -159,16 +159,17 @@ uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
     return available;
 }
 
-// A context descriptor is never written back, so it counts as free also while it waits.
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,
                             uint32_t queue, uint32_t kept, LORVEX_FORM form) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
     const lorvex_transmit_state& state = ring.transmit;
     uint32_t available = 0;
+    bool has_contexts = false;
     for (uint32_t index = state.next_to_use; available < state.count;
          ++available, index = _VekLorvexNextIndex(index, state.count)) {
         const LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(ring, index, form);
         const uint32_t* word = descriptor.Word;
+        has_contexts |= HasContextKind(descriptor);
         if ((word[0] | word[1] | word[2] | word[3]) == 0 || HasContextKind(descriptor)) continue;
         if (word[3] & LORVEX_TX_DONE) {
             if (available >= kept) {
@@ -183,6 +184,10 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& 
             form == LORVEX_FORM::INVERTED ? "\n " : "                                             ",
             available, word[0], word[1], word[2], word[3]);
         break;
+    }
+    // These are never written back: only the head tells whether they still wait.
+    if (has_contexts) {
+        available = std::min(available, OpenDescriptors(handle, ring, state.next_to_use));
     }
     return available != 0 ? available - 1 : 0;
 }

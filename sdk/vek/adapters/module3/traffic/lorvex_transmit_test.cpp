@@ -112,16 +112,25 @@ TEST(LorvexTransmit, ConfirmedFramesAndOwnDescriptorsGoRoundTheRing) {
     }
 }
 
-TEST(LorvexTransmit, BuffersBehindContextDescriptorsReturn) {
-    for (const LORVEX_TRAFFIC& how : {LORVEX_TRAFFIC{.Method = 2}, {kLorvexV128, 0, 0, 4}}) {
+TEST(LorvexTransmit, ContextDescriptorsThatWaitKeepTheirPlaceAndNoBuffers) {
+    for (const LORVEX_TRAFFIC& how :
+         {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {kLorvexV128, 0}, {kLorvexV128, 0, 0, 4}}) {
+        SCOPED_TRACE(how.Method);
         const LORVEX_LOOPBACK_BENCH bench(how);
         LorvexModelHoldTransmit(bench.Device, true);
-        for (uint32_t n = 0; n < 5; ++n) {
-            LORVEX_DESCRIPTOR context = {{0, 0, 0x2020'0000, 0}};
+        LORVEX_DESCRIPTOR context = {{0, 0, 0x2020'0000, 0}};
+        for (uint32_t n = 0; n < 4; ++n) {
             ASSERT_EQ(VekTransmitDescriptor(bench.Handle, &context), VEK_SUCCESS);
-            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
         }
+        uint32_t sent = 0;
+        for (; SendTestFrame(bench.Handle, TestFrame(60, sent)) == VEK_SUCCESS; ++sent) {
+            (void)VekTransmitDescriptor(bench.Handle, &context);
+        }
+        EXPECT_GE(sent, 12u);
         LorvexModelHoldTransmit(bench.Device, false);
+        for (uint32_t n = 0; n < sent; ++n) {
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n)) << n;
+        }
         EXPECT_EQ(FreeDescriptors(bench.Handle), 31u);
         EXPECT_EQ(BuffersInUse(bench.Handle), 0u);
     }

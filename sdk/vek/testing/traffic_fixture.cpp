@@ -143,6 +143,7 @@ void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
         }
         uint32_t count = UINT32_MAX;
         step.Arm();
+        EXPECT_EQ(VekSetCurrentTxQueue(handle, 0), VEK_SUCCESS);
         const VEK_STATUS status =
             VekTransmitPackets(handle, 0, TestFrame(70).data(), 70, 70, &count);
         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
@@ -157,6 +158,17 @@ void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
         TEST_FRAME last;
         for (TEST_FRAME got; !(got = ReceiveTestFrame(handle)).empty();) last = got;
         ASSERT_EQ(last, TestFrame(80));
+    });
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        for (const uint32_t n : {1, 2}) {
+            ASSERT_EQ(SendTestFrame(handle, TestFrame(60, n)), VEK_SUCCESS);
+        }
+        step.Arm();
+        EXPECT_EQ(VekSetCurrentRxQueue(handle, 0), VEK_SUCCESS);
+        EXPECT_FALSE(ReceiveTestFrame(handle).empty());
+        step.Disarm();
+        ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(60, 2));
+        ExpectFramesTravel(handle, handle, {.Frames = 70, .Burst = 1});
     });
     MachineFail(MACHINE_WRITE, 1);
     EXPECT_EQ(VekTransmitDataAndConfirm(handle, TestFrame(90).data(), 90, 10, nullptr),

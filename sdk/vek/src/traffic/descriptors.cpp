@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "traffic/dma_copy.h"
 #include "vek/os.h"
 
 namespace {
@@ -46,7 +47,8 @@ void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t d
 }
 
 void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct) {
-    if (!WorksInPlace(direct)) VekUserToKernelMemcpy(descriptor, local, DescriptorBytes(type));
+    // Where a lost copy leaves the old one, the controller would work with that.
+    if (!WorksInPlace(direct)) (void)_VekCopyToDma(descriptor, local, DescriptorBytes(type));
 }
 
 void* _VekGetDescriptorAddress(void* descriptor, uint32_t type) { return descriptor; }

@@ -8,6 +8,7 @@
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/virtual/lorvex_virtual_rings.h"
+#include "registers/confirmed_read.h"
 #include "traffic/shared_word.h"
 
 namespace {
@@ -64,6 +65,13 @@ void ProgramTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uin
     } else {
         _VekLorvexSetupTransmitRing(handle, ring, queue);
     }
+}
+
+// A lost reading would have a ring programmed anew, and the frames in it lost.
+uint32_t ReadConfirmed(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
+    uint32_t value = 0;
+    (void)_VekReadConfirmedMacRegister32(handle, offset, &value);
+    return value;
 }
 
 bool IsUsable(VEK_STATUS allocation) {
@@ -246,9 +254,9 @@ bool _VekLorvexTurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, const lorvex_queue
 bool _VekLorvexControllerHasRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring* programmed,
                                  uint32_t registers) {
     return programmed != nullptr &&
-           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_LOW) ==
+           ReadConfirmed(handle, registers + LORVEX_RING_BASE_LOW) ==
                _VekLorvexLow(programmed->ring_physical) &&
-           _VekReadMacRegister32Value(handle, registers + LORVEX_RING_BASE_HIGH) ==
+           ReadConfirmed(handle, registers + LORVEX_RING_BASE_HIGH) ==
                _VekLorvexHigh(programmed->ring_physical);
 }
 
@@ -349,8 +357,7 @@ VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
 
 uint8_t _VekLorvexIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit) {
     const uint32_t registers = transmit == 1 ? LORVEX_TX_QUEUE(queue) : LORVEX_RX_QUEUE(queue);
-    return (_VekReadMacRegister32Value(handle, registers + LORVEX_QUEUE_CONTROL) &
-            LORVEX_QUEUE_ENABLE) != 0;
+    return (ReadConfirmed(handle, registers + LORVEX_QUEUE_CONTROL) & LORVEX_QUEUE_ENABLE) != 0;
 }
 
 VEK_STATUS _VekV128ResetQueueState(VEK_ADAPTER_HANDLE handle) {

@@ -108,16 +108,21 @@ VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     return VEK_SUCCESS;
 }
 
-// A context descriptor is never written back, so it counts as free also while it waits.
+// A context descriptor is never written back.
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
     uint32_t slot = ring->transmit.next_to_use;
+    uint32_t contexts = 0;  // right before the descriptor that is looked at
     for (uint32_t available = 0; available < ring->count; ++available) {
         const BRENQ_SLOT descriptor = ReadSlot(*ring, slot);
         const bool unused = descriptor.First == 0 && descriptor.Second == 0;
         if (GetBits(descriptor.Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE) {
             _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(*ring, slot));
-        } else if (!unused && !_VekBrenqIsContextDescriptor(descriptor)) {
+            contexts = 0;
+        } else if (_VekBrenqIsContextDescriptor(descriptor)) {
+            ++contexts;
+        } else if (!unused) {
+            available -= contexts;  // they wait as their packet does
             VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                           "Desc index %d not clean, TX resources available: %d, 0x%08x'0x%08x "
                           "0x%08x'0x%08x\n",

@@ -93,6 +93,26 @@ TEST(BrenqTransmit, AFullRingRefusesAndLosesNothing) {
     }
 }
 
+TEST(BrenqTransmit, ContextDescriptorsThatWaitKeepTheirPlace) {
+    for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
+        SCOPED_TRACE(method);
+        BRENQ_LOOPBACK_BENCH bench;
+        Restart(bench.Handle, method);
+        BrenqModelHoldTransmit(bench.Device, true);
+        BRENQ_SLOT context = {0, 1};
+        for (uint32_t n = 0; n < 6; ++n) {
+            ASSERT_EQ(VekTransmitDescriptor(bench.Handle, &context), VEK_SUCCESS);
+        }
+        uint32_t sent = 0;
+        while (SendTestFrame(bench.Handle, TestFrame(64, sent)) == VEK_SUCCESS) ++sent;
+        EXPECT_GE(sent, 50u);
+        BrenqModelHoldTransmit(bench.Device, false);
+        for (uint32_t n = 0; n < sent; ++n) {
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, n)) << n;
+        }
+    }
+}
+
 TEST(BrenqTransmit, JoinsPiecesAndInsertsATag) {
     BRENQ_LOOPBACK_BENCH bench;
     TEST_FRAME frame = TestFrame(100);

@@ -140,6 +140,7 @@ VEK_STATUS _TulmGenericTestFcoeTxRxFeatures(TULM_ADAPTER_NODE* adapter,
         (void)VekFreeReceiveResourcesPerQueue(handle, queue);
         (void)VekDisableRxQueue(handle, queue);
     }
+    (void)VekSetCurrentRxQueue(handle, 0);
     (void)VekEnableRxFcoeFiltering(handle, 0);
     return status;
 }

@@ -195,7 +195,7 @@ TEST(K30xChipsetEeprom, DamagedContentsFailAndGetNoNewChecksum) {
     EXPECT_TRUE(std::ranges::equal(flash, before));
 }
 
-TEST(K30xChipsetEeprom, NoFailedCycleLetsAChangedBootWordPass) {
+TEST(K30xChipsetEeprom, NoFailedCycleLeavesTheTestsBootWord) {
     BENCH bench(VEK_DEVICE_QXV9_T1);
     const std::span<uint8_t> flash = DovraModelChipsetFlash(bench.Device);
     ASSERT_EQ(VekWriteEeprom16(bench.Handle, 0x30, 0x1234), VEK_SUCCESS);
@@ -211,9 +211,7 @@ TEST(K30xChipsetEeprom, NoFailedCycleLetsAChangedBootWordPass) {
         }
         ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
         const uint8_t* bank = flash[0x27] >> 6 == 2 ? &flash[0] : &flash[flash.size() / 2];
-        const uint16_t stored = bank[0x60] | bank[0x61] << 8;
-        EXPECT_TRUE(stored == 0x1234 || (stored == 0xDEAD && status == TULM_EEPROM_TEST_FAILED))
-            << stored;
+        EXPECT_EQ(bank[0x60] | bank[0x61] << 8, 0x1234);
     });
 }
 
@@ -272,6 +270,22 @@ TEST(K461ShadowRam, PassesOnlyWithTheAddressBackInTheFlash) {
         EXPECT_EQ(word[0] | word[1] << 8, before);
     });
     EXPECT_GT(failed_recoveries, 0u);
+}
+
+TEST(K461ShadowRam, TheAddressComesBackAfterOneFailedCommit) {
+    BENCH bench(VEK_DEVICE_K461_T1);
+    const uint16_t before = DovraModelShadowWord(bench.Device, 0);
+    static uint32_t commits;
+    static decltype(bench.Handle->Table.UpdateEepromChecksum) commit;
+    commits = 0;
+    commit = bench.Handle->Table.UpdateEepromChecksum;
+    bench.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+        return ++commits == 2 ? VEK_HARDWARE_FAILURE : commit(handle);
+    };
+    EXPECT_EQ(_TulmK461TestShadowRam(bench.Adapter), TULM_SHADOW_RAM_TEST_FAILED);
+    const uint32_t bank = ModelRegister(bench.Device, 0x12010) >> 25 & 1;
+    const uint8_t* word = &DovraModelServerFlash(bench.Device)[bank * 4096];
+    EXPECT_EQ(word[0] | word[1] << 8, before);
 }
 
 }  // namespace

@@ -194,6 +194,7 @@ VEK_STATUS _TulmK30xTestEepromWrite(const TULM_ADAPTER_NODE* adapter) {
     const bool changed = StoreBootWord(handle, kTestWord, &read);
     if (!changed) Fail("Eeprom write test failed. Wrote 0x%04x and read 0x%04x\n", kTestWord, read);
     if (StoreBootWord(handle, saved, &read)) return changed ? VEK_SUCCESS : failed;
+    (void)StoreBootWord(handle, saved, &read);  // one lost request must not cost the old word
     Fail(
         "Eeprom write test failed. Wrote 0x%04x and read 0x%04x. Eeprom PXE word 0x%04x may be "
         "corrupted.\n",
@@ -355,6 +356,8 @@ bool ShadowRamWorks(VEK_ADAPTER_HANDLE handle) {
         return Fail("Shadow RAM can't be read\n");
     const bool passed = ReachesFlashAndDevice(handle, ~saved, GetBits(control, K461_EEC_BANK));
     const bool restored = RestoreAddressWord(handle, saved);
+    // One lost request must not cost the adapter its address.
+    if (!restored) (void)RestoreAddressWord(handle, saved);
     ResetDevice(handle);
     return passed && restored;
 }

@@ -266,6 +266,20 @@ TEST(LorvexNvm, TheWriteTestLeavesTheOldWordOrReportsAFailure) {
     EXPECT_EQ(failures, std::size(steps) - 2);
 }
 
+TEST(LorvexNvm, TheOldWordComesBackAfterOneFailedCommit) {
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV344, "words=256");
+    const uint16_t before = LorvexModelCommittedWord(bench.Device, 0x30);
+    static uint32_t commits;
+    static decltype(bench.Handle->Table.UpdateEepromChecksum) commit;
+    commits = 0;
+    commit = bench.Handle->Table.UpdateEepromChecksum;
+    bench.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE handle) {
+        return ++commits == 2 ? VEK_HARDWARE_FAILURE : commit(handle);
+    };
+    EXPECT_EQ(_TulmLorvexTestEepromWrite(bench.Adapter), TULM_EEPROM_TEST_FAILED);
+    EXPECT_EQ(LorvexModelCommittedWord(bench.Device, 0x30), before);
+}
+
 TEST(LorvexNvm, OnlyASoundShadowRamIsWritten) {
     const struct {
         uint16_t Device;

@@ -131,6 +131,7 @@ VEK_STATUS _TulmLorvexTestEepromWrite(TULM_ADAPTER_NODE* adapter) {
                                  kTestValue, read);
     }
     if (StorePxeWord(handle, original, &read)) return status;
+    (void)StorePxeWord(handle, original, &read);  // one lost request must not cost the old word
     return VekTraceFailure(failed, TULM_TRACE_TEST_ERROR,
                            "Eeprom write test failed. Wrote 0x%04x and read 0x%04x. Eeprom PXE "
                            "word 0x%04x may be corrupted.\n",

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "module1/k20x_register_access.h"
+#include "traffic/dma_copy.h"
 
 namespace {
 
@@ -54,13 +55,14 @@ HEADER ReadHeader(const void* block) {
     return header;
 }
 
+// With a link or a command lost, a unit would go on at bus address 0 or stay where it is for good.
 void WriteHeader(void* block, const HEADER& header) {
-    VekUserToKernelMemcpy(block, &header, sizeof header);
+    (void)_VekCopyToDma(block, &header, sizeof header);
 }
 
 // Only that word: the controller may be writing the block's status or its frame.
 void WriteCommand(void* block, uint16_t command) {
-    VekUserToKernelMemcpy(At(block, offsetof(HEADER, Command)), &command, sizeof command);
+    (void)_VekCopyToDma(At(block, offsetof(HEADER, Command)), &command, sizeof command);
 }
 
 void Renew(void* block, uint32_t size, const HEADER& header) {
@@ -184,11 +186,13 @@ uint16_t Fill(VEK_K20X_ADAPTER_INTERFACE* area, CB_RECORD* record, const void* d
             return OPCODE_ADDRESS;
         case K20X_FILLER::TRANSMIT: {
             record->Length = length = std::min(length, K20X_LARGEST_FRAME);
-            HEADER header = ReadHeader(record->Block);
-            header.Buffers = NO_BUFFERS;
-            header.Count = PutBits(static_cast<uint16_t>(length), COUNT_END_OF_FRAME, 1);
-            header.Size =
-                PutBits(PutBits(uint16_t{0}, SIZE_THRESHOLD, length / 8), SIZE_BUFFER_COUNT, 1);
+            const HEADER header = {
+                0,
+                0,
+                LinkOf(record),
+                NO_BUFFERS,
+                PutBits(static_cast<uint16_t>(length), COUNT_END_OF_FRAME, 1),
+                PutBits(PutBits(uint16_t{0}, SIZE_THRESHOLD, length / 8), SIZE_BUFFER_COUNT, 1)};
             WriteHeader(record->Block, header);
             VekUserToKernelMemcpy(At(record->Block, sizeof header), data, length);
             return OPCODE_TRANSMIT;
@@ -522,7 +526,9 @@ VEK_STATUS _VekK20xExecuteCb(VEK_ADAPTER_HANDLE handle, const void* data, uint32
     WriteCommand(record->Block, Fill(area, record, data, length, filler) | COMMAND_SUSPEND);
     // Only now may the unit run on from the block before.
     void* previous = record->Previous->Block;
-    WriteCommand(previous, ReadHeader(previous).Command & ~COMMAND_SUSPEND);
+    HEADER header = {};
+    (void)_VekCopyFromDma(&header, previous, sizeof header);  // its frame may still be waiting
+    WriteCommand(previous, header.Command & ~COMMAND_SUSPEND);
     const VEK_STATUS status = _VekK20xIssueUnitCommand(handle, K20X_RESUME_COMMAND_UNIT);
     area->CbToSend = record->Next;
     return status;
@@ -562,11 +568,9 @@ VEK_STATUS _VekK20xGetTransmitResourceCount(VEK_ADAPTER_HANDLE handle, uint32_t*
     while (boundary != area->CbToCleanUp && !IsComplete(boundary->Block))
         boundary = boundary->Previous;
     for (CB_RECORD*& record = area->CbToCleanUp; record != boundary; record = record->Next) {
-        const HEADER header = ReadHeader(record->Block);
-        if (GetBits(header.Status, STATUS_COMPLETE) != 0)
-            area->Statistics[K20X_BYTES_SENT] += record->Length;
+        if (IsComplete(record->Block)) area->Statistics[K20X_BYTES_SENT] += record->Length;
         record->Length = 0;
-        Renew(record->Block, CB_BYTES, {0, 0, header.Link, NO_BUFFERS, 0, 0});
+        Renew(record->Block, CB_BYTES, {0, 0, LinkOf(record), NO_BUFFERS, 0, 0});
     }
     for (const CB_RECORD* record = area->CbToSend; record->Next != area->CbToCleanUp;
          record = record->Next)

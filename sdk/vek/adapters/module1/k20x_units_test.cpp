@@ -123,7 +123,6 @@ TEST(K20xRings, AreUsableAsSoonAsTheyAreAllocated) {
 
 TEST(K20xTransmit, AUnitThatDidNotStartIsReported) {
     K20X_BENCH bench(std::string("\n") + kDriverMode);
-    bench.ExpectLeftovers = true;  // some of the requests link a command block
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
     FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
         ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
@@ -134,6 +133,37 @@ TEST(K20xTransmit, AUnitThatDidNotStartIsReported) {
         EXPECT_EQ(status, VEK_SUCCESS);
         EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, TestFrame(60).data(), 60, 5, nullptr),
                   VEK_SUCCESS);
+    });
+}
+
+TEST(K20xTraffic, ALostRequestSpoilsNoOtherFrame) {
+    K20X_BENCH bench(std::string("\n") + kDriverMode);
+    ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 8, 0), VEK_SUCCESS);
+    bench.StartInLoopback();
+    const auto take_all = [&] {
+        TEST_FRAME last;
+        for (TEST_FRAME got; !(got = ReceiveTestFrame(bench.Handle)).empty();) last = got;
+        return last;
+    };
+    FailEachStep({.Event = MACHINE_REQUEST, .Last = 30}, [&](FAILING_STEP& step) {
+        K20xModelStickAtCommand(bench.Device, 1);  // the first frame waits
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        step.Arm();
+        (void)SendTestFrame(bench.Handle, TestFrame(70));
+        step.Disarm();
+        ASSERT_TRUE(K20xModelStickAtCommand(bench.Device, 0));
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60));
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(80)), VEK_SUCCESS);
+        ASSERT_EQ(take_all(), TestFrame(80));
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 70, .Burst = 1});
+    });
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        step.Arm();
+        (void)ReceiveTestFrame(bench.Handle);
+        step.Disarm();
+        (void)take_all();
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 20, .Burst = 1});
     });
 }
 

@@ -237,7 +237,9 @@ bool FindReceiveCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
 }
 
 void ConsumeNicCqe(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_CQ& cq, uint32_t index) {
-    VekKernelMemset(static_cast<uint8_t*>(cq.Ring) + index * NIC_CQE_BYTES, 0, NIC_CQE_BYTES);
+    // A packet whose entry stays would count twice, and each later one come from the next buffer.
+    constexpr uint8_t kNone[NIC_CQE_BYTES] = {};
+    (void)_VekCopyToDma(static_cast<uint8_t*>(cq.Ring) + index * sizeof kNone, kNone, sizeof kNone);
     _VekMoxelAcknowledgeCompletions(handle, cq.Id, 1);
 }
 

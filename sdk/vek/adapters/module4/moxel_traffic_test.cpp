@@ -149,6 +149,18 @@ TEST(MoxelTraffic, ALostRequestDelaysNoLaterFrameAndOverwritesNoneThatWaits) {
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
     });
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        step.Arm();
+        const bool taken = !ReceiveTestFrame(bench.Handle).empty();
+        step.Disarm();
+        uint32_t left = 0;
+        ASSERT_EQ(VekGetReceiveResourceCountOnQueue(bench.Handle, 0, &left), VEK_SUCCESS);
+        ASSERT_TRUE(!taken || left == 0);
+        while (left-- > 0) (void)ReceiveTestFrame(bench.Handle);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+    });
 }
 
 TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {

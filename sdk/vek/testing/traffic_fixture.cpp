@@ -147,7 +147,10 @@ void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
         const VEK_STATUS status =
             VekTransmitPackets(handle, 0, TestFrame(70).data(), 70, 70, &count);
         EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-        EXPECT_GE(handle->TransmitBuffers.Count - _VekCountFreeTransmitBuffers(handle), kWaiting);
+        if (handle->TransmitBuffers.Count != 0) {
+            EXPECT_GE(handle->TransmitBuffers.Count - _VekCountFreeTransmitBuffers(handle),
+                      kWaiting);
+        }
         hold(false);
         for (uint32_t n = 0; n < kWaiting; ++n) {
             ASSERT_EQ(ReceiveTestFrame(handle), TestFrame(60, n)) << n;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "module2/v12x_adapter.h"
+#include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
 
 namespace {
@@ -182,11 +183,25 @@ VEK_STATUS AllocateNewReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t count, uin
 
 // ---- Sending
 
+// All ones, which is no index, if it cannot be read. A lost reading of 0 would have frames in
+// flight overwritten.
+uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
+    uint32_t index = UINT32_MAX;
+    (void)_VekReadConfirmedMacRegister32(handle, reg, &index);
+    return index;
+}
+
+VEK_STATUS MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
+    const VEK_STATUS status = VekWriteMacRegister32(handle, kTransmit.Tail, tail);
+    if (status == VEK_SUCCESS) V12xOf(handle)->Transmit.NextToFill = tail;
+    return status;
+}
+
 // None without a ring, or when a register points outside it.
 uint32_t CountFreeDescriptors(VEK_ADAPTER_HANDLE handle) {
     const uint32_t size = V12xOf(handle)->Transmit.DescriptorCount;
-    const uint32_t tail = pexa_read(PexaOf(handle), kTransmit.Tail);
-    const uint32_t head = pexa_read(PexaOf(handle), kTransmit.Head);
+    const uint32_t tail = ReadIndex(handle, kTransmit.Tail);
+    const uint32_t head = ReadIndex(handle, kTransmit.Head);
     if (tail >= size || head >= size) return 0;
     return head > tail ? head - tail : size - (tail - head);
 }
@@ -221,9 +236,7 @@ VEK_STATUS TransmitDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, 
         memcpy(given, &descriptor, sizeof descriptor);
     }
     WriteDescriptor(ring, index, descriptor);
-    ring.NextToFill = Next(ring, index);
-    pexa_write(PexaOf(handle), kTransmit.Tail, ring.NextToFill);
-    return VEK_SUCCESS;
+    return MoveTail(handle, Next(ring, index));
 }
 
 VEK_STATUS TransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -251,7 +264,7 @@ VEK_STATUS TransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue, con
 // For the operations on many packets; they move none when this fails.
 VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, uint32_t* tail, uint32_t* count) {
     const v12x_ring& ring = V12xOf(handle)->Transmit;
-    *tail = pexa_read(PexaOf(handle), kTransmit.Tail);
+    *tail = ReadIndex(handle, kTransmit.Tail);
     if (*tail < ring.DescriptorCount) return VEK_SUCCESS;
     *count = 0;
     return ring.Address == nullptr ? VEK_RESOURCE_UNAVAILABLE : VEK_HARDWARE_FAILURE;
@@ -294,15 +307,14 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
     if (status != VEK_SUCCESS) return status;
 
     // A tail that catches up with the head makes a full ring look empty.
-    v12x_ring& ring = V12xOf(handle)->Transmit;
-    if (*count == ring.DescriptorCount ||
-        (*count != 0 &&
-         (tail + *count) % ring.DescriptorCount == pexa_read(PexaOf(handle), kTransmit.Head))) {
+    const v12x_ring& ring = V12xOf(handle)->Transmit;
+    if (*count == ring.DescriptorCount || (*count != 0 && (tail + *count) % ring.DescriptorCount ==
+                                                              ReadIndex(handle, kTransmit.Head))) {
         --*count;
     }
-    ring.NextToFill = (tail + *count) % ring.DescriptorCount;
-    pexa_write(PexaOf(handle), kTransmit.Tail, ring.NextToFill);
-    return VEK_SUCCESS;
+    status = MoveTail(handle, (tail + *count) % ring.DescriptorCount);
+    if (status != VEK_SUCCESS) *count = 0;
+    return status;
 }
 
 // ---- Receiving

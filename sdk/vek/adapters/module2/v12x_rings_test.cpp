@@ -82,6 +82,19 @@ TEST(V12xTransmit, AWholeRingLeavesOneDescriptorFree) {
     EXPECT_EQ(count, 62u) << "with a packet in flight too";
 }
 
+TEST(V12xTransmit, ALostRequestSpoilsNoOtherFrame) {
+    V12X_BENCH bench(std::string("\n") + kDriverMode);
+    ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 32, 0), VEK_SUCCESS);
+    StartTrafficInLoopback(bench.Handle, 1);
+    SwitchV12xUnitsOn(bench.Handle);
+    ExpectLostRequestsSpareOtherFrames(bench.Handle, [&](bool held) {
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, !held), VEK_SUCCESS);
+        // The model looks at the ring when its tail is written.
+        const uint32_t tail = V12xOf(bench.Handle)->Transmit.NextToFill;
+        ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x620, tail), VEK_SUCCESS);
+    });
+}
+
 TEST(V12xTransmit, RefusesWhatHasNoRoomAndLeavesTheTailAlone) {
     V12X_LOOPBACK_BENCH bench;
     const TEST_FRAME frame = TestFrame(60);

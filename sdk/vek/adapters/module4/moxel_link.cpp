@@ -66,10 +66,11 @@ bool IsAccepted(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     return mode == VEK_LOOPBACK_NONE || IsPhyLoopback(mode) || mode == VEK_LINK_SETTING_UNUSED;
 }
 
-void ResetWithPhy(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS ResetWithPhy(VEK_ADAPTER_HANDLE handle) {
     _VekMoxelInterface(handle)->PhyResetPending = 1;
-    (void)_VekMoxelResetAdapter(handle);
+    const VEK_STATUS status = _VekMoxelResetAdapter(handle);
     VekDelayMilliseconds(kSettleMs);
+    return status;
 }
 
 // A register that could not be read is not written: its other bits would get lost.
@@ -86,26 +87,28 @@ VEK_STATUS SwitchXsLoopback(VEK_ADAPTER_HANDLE handle, bool on) {
 
 VEK_STATUS LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VEK_STATUS status = VEK_SUCCESS;
     if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && looped_by_reset) {
         moxel->PhyLoopbackByReset = 0;
-        ResetWithPhy(handle);
+        status = ResetWithPhy(handle);
         looped_by_reset = false;
     }
-    return SwitchXsLoopback(handle, false);
+    return VekFirstFailure(status, SwitchXsLoopback(handle, false));
 }
 
 VEK_STATUS EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VEK_STATUS restarted = VEK_SUCCESS;
     if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET) {
         moxel->PhyLoopbackByReset = 1;
         if (!looped_by_reset) {
             looped_by_reset = true;
-            ResetWithPhy(handle);
+            restarted = ResetWithPhy(handle);
         }
     }
     const VEK_STATUS status = SwitchXsLoopback(handle, true);
     if (status == VEK_SUCCESS) moxel->LoopbackMode = VEK_LOOPBACK_PHY;
-    return status;
+    return VekFirstFailure(restarted, status);
 }
 
 VEK_STATUS ApplyLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {

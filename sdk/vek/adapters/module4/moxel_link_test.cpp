@@ -124,4 +124,17 @@ TEST(MoxelLink, OnlyTheFirstChangeOfLoopbackRestartsAPhyThatNeedsIt) {
     EXPECT_EQ(modes, (std::vector<uint16_t>{0x0E03, 0x0E00}));
 }
 
+TEST(MoxelLink, ARestartOfThePhyThatLeavesTheAdapterStoppedIsReported) {
+    for (const uint32_t mode : {VEK_LOOPBACK_PHY, VEK_LOOPBACK_NONE}) {
+        FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+            MOXEL_BENCH bench(9);
+            StartMoxelTraffic(bench.Handle, mode == VEK_LOOPBACK_NONE ? VEK_LOOPBACK_PHY : 0);
+            step.Arm();
+            const VEK_STATUS status = ResetLink(bench.Handle, mode);
+            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
+            EXPECT_TRUE(status != VEK_SUCCESS || bench.Handle->Started);
+        });
+    }
+}
+
 }  // namespace

@@ -597,6 +597,14 @@ VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
     return VEK_SUCCESS;
 }
 
+void _VekMoxelDropTransmitCompletions(VEK_ADAPTER_HANDLE handle) {
+    const VEK_MOXEL_CQ* cq = ExistingCq(handle, _VekMoxelNicBaseId(handle));
+    if (cq == nullptr || _VekMoxelInterface(handle)->Queues->InFlight == 0) return;
+    for (uint32_t i = 0; i < cq->Count; ++i) {
+        if (CompletionAt(*cq, i) == COMPLETION::TRANSMIT) ConsumeNicCqe(handle, *cq, i);
+    }
+}
+
 uint32_t _VekMoxelCountReceiveCompletions(const VEK_MOXEL_CQ& cq) {
     uint32_t count = 0;
     for (uint32_t i = 0; i < cq.Count; ++i) {

@@ -102,6 +102,8 @@ VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
 // no completion came.
 VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                          uint8_t check_event, uint32_t reserved, uint32_t timeout);
+// Those that nobody has waited for, and that the next wait would take for its own.
+void _VekMoxelDropTransmitCompletions(VEK_ADAPTER_HANDLE handle);
 // Up to 5 ms for the oldest packet. *length changes only when there is one.
 VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                              uint32_t* length);

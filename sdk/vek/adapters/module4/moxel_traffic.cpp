@@ -336,6 +336,7 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            const void* data, uint32_t length, uint32_t timeout,
                                            uint32_t* flags) {
     const uint32_t all_flags = MOXEL_REPORT_COMPLETION | (flags != nullptr ? *flags : 0);
+    _VekMoxelDropTransmitCompletions(handle);
     const VEK_STATUS status = _VekMoxelPostTransmitPacket(handle, queue, data, length, &all_flags);
     if (status != VEK_SUCCESS) return status;
     return _VekMoxelWaitForNicCompletion(handle, _VekMoxelNicBaseId(handle), 1, 0, timeout);

@@ -321,6 +321,16 @@ TEST(MoxelTraffic, TheControllerLeavesFreedBuffersAloneAndUsesTheNextOnes) {
     EXPECT_EQ(MachineStrayAccesses(), 0u);
 }
 
+TEST(MoxelTraffic, TheCompletionsOfABurstConfirmNoLaterFrame) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    uint32_t count = 20;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_INITIALIZATION_FAILED);
+}
+
 TEST(MoxelTraffic, AFailedWaitStillRetiresItsTransmit) {
     MOXEL_BENCH bench;
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off

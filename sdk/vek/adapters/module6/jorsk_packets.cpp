@@ -553,13 +553,12 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
                                               const VEK_JORSK_TX_QUEUE& ring, uint32_t polls,
                                               uint32_t queue) {
     const uint32_t last = Before(ring, ring.NextToUse);
-    // A tail register that missed its write would say that everything was sent.
-    const uint32_t tail = handle->TransmitMode == JORSK_PULL_MODE
-                              ? ring.NextToUse
-                              : jorsk_read(_VekJorskHw(handle), ring.TailRegister);
-    const bool by_head = handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK;
+    // What is pushed moves neither head nor tail.
+    const bool by_head = handle->TransmitMode == JORSK_PULL_MODE &&
+                         handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK;
     const bool sent = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kCompletionPauseUs, [&] {
-        if (by_head) return WrittenBackHead(ring) == tail;
+        // A tail register that missed its write would say that everything was sent.
+        if (by_head) return WrittenBackHead(ring) == ring.NextToUse;
         return GetBits(Fetch(ring, last).Flags, JORSK_TX_FLAGS_DONE) != 0;
     });
     return sent ? VEK_SUCCESS : VEK_TRANSMIT_TIMEOUT;

@@ -169,6 +169,10 @@ TEST(JorskTraffic, FramesOfAllSizesTravel) {
         EXPECT_EQ(bench.Register(kRx + 10), 20'000u);
         EXPECT_EQ(bench.Register(kRx + 12), bench.Register(kTx + 10));
         EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(15'361)), VEK_INVALID_PARAMETER);
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, 4, 1), VEK_SUCCESS);
+        bench.Pause(true);
+        EXPECT_EQ(VekTransmitDataAndConfirm(bench.Handle, TestFrame(60).data(), 60, 5, nullptr),
+                  VEK_TRANSMIT_TIMEOUT);
     }
 }
 

@@ -131,6 +131,20 @@ decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender) {
     };
 }
 
+void ExpectLostRequestsStopNoQueue(VEK_ADAPTER_HANDLE handle) {
+    const auto burst = [handle](uint32_t count) {
+        return VekTransmitPackets(handle, 0, TestFrame(70).data(), 70, 70, &count);
+    };
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        step.Arm();
+        (void)burst(4);
+        step.Disarm();
+        ASSERT_EQ(burst(3), VEK_SUCCESS);
+        while (!ReceiveTestFrame(handle).empty()) continue;
+        ExpectFramesTravel(handle, handle, {.Frames = 40});
+    });
+}
+
 void ExpectLostRequestsSpareOtherFrames(VEK_ADAPTER_HANDLE handle,
                                         const std::function<void(bool)>& hold) {
     constexpr uint32_t kWaiting = 20;

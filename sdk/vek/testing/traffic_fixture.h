@@ -63,6 +63,9 @@ void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
 // For FRAME_RUN::Send: loads each frame, then sends what is loaded.
 decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender);
 
+// In a loopback and in driver mode: each request of a burst is lost in turn, and all goes on.
+void ExpectLostRequestsStopNoQueue(VEK_ADAPTER_HANDLE handle);
+
 // In a loopback and in driver mode: each request of a burst is lost in turn, while frames wait that
 // `hold` keeps back. These and later ones arrive whole. A frame whose tail got lost is not
 // confirmed. The ring has 32 descriptors.

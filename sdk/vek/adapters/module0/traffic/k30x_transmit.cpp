@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "module0/k30x_register_access.h"
 #include "module0/traffic/k30x_resource_counts.h"
 #include "module0/traffic/k30x_ring_access.h"
 #include "module0/traffic/k30x_transmit_offloads.h"
@@ -291,7 +290,7 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count
         for (*count = 0; *count < most && MakeReady(handle, control, queue, index); ++*count) {
             index = K30xNextIndex(control, index);
         }
-        _VekK30xWriteRegister(handle, control->tail_register, index);
+        _VekMoveTransmitTail(handle, control->tail_register, index);
         control->next_to_use = index;
     });
     return VEK_SUCCESS;
@@ -361,7 +360,7 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, u
     });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Tailoffset = 0x%08X and NextAvailDesc = %08X\n",
                   control->tail_register, control->next_to_use);
-    _VekK30xWriteRegister(handle, control->tail_register, control->next_to_use);
+    _VekMoveTransmitTail(handle, control->tail_register, control->next_to_use);
     return VEK_SUCCESS;
 }
 

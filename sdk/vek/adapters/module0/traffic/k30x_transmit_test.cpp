@@ -319,6 +319,12 @@ TEST(K30xTransmit, ALostRequestSpoilsNoOtherFrame) {
     }
 }
 
+TEST(K30xTransmit, ALostRequestStopsNoQueue) {
+    K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K363), "", kTrafficFlags, kDriverMode);
+    StartK30xTraffic(bench.Handle);
+    ExpectLostRequestsStopNoQueue(bench.Handle);
+}
+
 TEST(K30xTransmit, PartOfARingIsSentOnce) {
     K30X_LOOP_BENCH bench(K30X_K365, 1);
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 50});

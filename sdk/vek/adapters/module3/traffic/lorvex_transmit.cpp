@@ -78,7 +78,7 @@ uint32_t ReadTail(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
 
 void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail) {
     ring->transmit.next_to_use = tail;
-    (void)VekWriteMacRegister32(handle, ring->transmit.tail_register, tail);
+    _VekMoveTransmitTail(handle, ring->transmit.tail_register, tail);
 }
 
 // The descriptors that the controller does not own, from the tail to its head. 0: a register has no

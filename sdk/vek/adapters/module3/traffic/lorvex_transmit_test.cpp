@@ -332,6 +332,11 @@ TEST(LorvexTransmit, ALostRequestSpoilsNoOtherFrame) {
     }
 }
 
+TEST(LorvexTransmit, ALostRequestStopsNoQueue) {
+    const LORVEX_LOOPBACK_BENCH bench({.More = kDriverMode});
+    ExpectLostRequestsStopNoQueue(bench.Handle);
+}
+
 TEST(LorvexTransmit, HeadAndTailOutsideTheRingAreNoIndex) {
     for (const uint32_t revision : {0, 1}) {
         for (const uint32_t value : {32u, ~0u}) {

@@ -7,7 +7,6 @@
 
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
-#include "module5/hardware/brenq_osdep.h"
 #include "module5/traffic/brenq_transmit_descriptors.h"
 #include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
@@ -395,7 +394,7 @@ VEK_STATUS _VekBrenqTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, 
         WriteSlot(*ring, slot, posted);
         slot = _VekBrenqNextIndex(slot, ring->count);
     });
-    if (!is_context) brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
+    if (!is_context) _VekMoveTransmitTail(handle, BRENQ_TX_TAIL(queue), slot);
     return VEK_SUCCESS;
 }
 
@@ -510,7 +509,7 @@ VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         }
         *count = sent;
         if (sent == 0) return;
-        brenq_write_register(_VekBrenqHw(handle), BRENQ_TX_TAIL(queue), slot);
+        _VekMoveTransmitTail(handle, BRENQ_TX_TAIL(queue), slot);
         ring->transmit.next_to_use = slot;
     });
     return VEK_SUCCESS;

@@ -562,6 +562,11 @@ TEST(BrenqTrafficThreads, TwoQueuesSendWhileAThirdThreadReceives) {
     }
 }
 
+TEST(BrenqTransmit, ALostRequestStopsNoQueue) {
+    BRENQ_LOOPBACK_BENCH bench("", kDriverMode);
+    ExpectLostRequestsStopNoQueue(bench.Handle);
+}
+
 TEST(BrenqTransmit, ALostRequestSpoilsNoOtherFrame) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

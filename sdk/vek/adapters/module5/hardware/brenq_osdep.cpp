@@ -32,7 +32,9 @@ uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset) {
 }
 
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {
-    (void)brenq_try_write_register(hw, offset, value);
+    // Nobody looks whether the driver refused it.
+    if (brenq_try_write_register(hw, offset, value) != BRENQ_SUCCESS)
+        (void)brenq_try_write_register(hw, offset, value);
 }
 
 brenq_status brenq_try_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "module5/hardware/brenq_osdep.h"
+#include "traffic/dma_copy.h"
 
 namespace {
 
@@ -124,8 +125,7 @@ field_bytes fetch(const uint8_t* context, const brenq_context_element& element) 
     field.shift = element.lowest_bit % 8;
     field.width = std::min<uint32_t>(element.width, 8 * element.size);
     field.count = (field.shift + field.width + 7) / 8;
-    brenq_copy_memory(field.bytes, context + element.lowest_bit / 8, field.count,
-                      BRENQ_DMA_TO_HOST);
+    (void)_VekCopyFromDma(field.bytes, context + element.lowest_bit / 8, field.count);
     return field;
 }
 
@@ -138,8 +138,7 @@ void write_field(uint8_t* context, const brenq_context_element& element, const u
         uint8_t& byte = field.bytes[bit / 8];
         byte = static_cast<uint8_t>((byte & ~(1u << bit % 8)) | (value >> i & 1) << bit % 8);
     }
-    brenq_copy_memory(context + element.lowest_bit / 8, field.bytes, field.count,
-                      BRENQ_HOST_TO_DMA);
+    (void)_VekCopyToDma(context + element.lowest_bit / 8, field.bytes, field.count);
 }
 
 template <typename T>

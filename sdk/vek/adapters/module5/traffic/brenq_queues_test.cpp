@@ -11,6 +11,7 @@
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
 #include "testing/empty_adapter_fixture.h"
+#include "testing/fail_each_step_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -206,6 +207,20 @@ TEST(BrenqQueues, ARingThatWasFreedAndAllocatedAgainWorksOnceItsQueueIsChosen) {
             EXPECT_EQ(ReceiveTestFrame(handle), frame);
         }
     }
+}
+
+TEST(BrenqQueues, ARingThatIsProgrammedInSpiteOfALostRequestWorks) {
+    BRENQ_LOOPBACK_BENCH bench("", kDriverMode);
+    FailEachStep({.Event = MACHINE_REQUEST, .Stride = 3}, [&](FAILING_STEP& step) {
+        ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        step.Arm();
+        const VEK_STATUS status = _VekBrenqConfigureQueues(bench.Handle);
+        step.Disarm();
+        if (status != VEK_SUCCESS) return;
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));
+    });
 }
 
 }  // namespace

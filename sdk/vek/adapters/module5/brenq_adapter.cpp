@@ -196,7 +196,12 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location, 
 }
 
 void StopTraffic(VEK_ADAPTER_HANDLE handle) {
-    if (!_VekBrenqHw(handle)->simulated_link) _VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE);
+    // A loopback that outlives the release leaves the port without a link, so one failure is not
+    // the end of it.
+    if (!_VekBrenqHw(handle)->simulated_link &&
+        !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
+        _VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE);
+    }
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");

@@ -70,8 +70,9 @@ TEST(BrenqLoopback, OneModeEndsBeforeTheNextAndTheReleaseEndsTheLast) {
             EXPECT_EQ(ModeOf(bench.Handle), mode);
             EXPECT_EQ(vebs.size(), integrated || mode == 6 ? 1u : 0u);
         }
+        MachineFail(MACHINE_COMMAND, 1);
         bench.Close();
-        EXPECT_TRUE(vebs.empty());
+        EXPECT_TRUE(MachineFailed() && vebs.empty());
     }
 }
 

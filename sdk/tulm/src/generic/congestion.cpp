@@ -197,6 +197,7 @@ VEK_STATUS _TulmGenericTestBcnTx(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
                       " _TulmGenericTestBcnTx: Could not setup link 0x%08x - %s\n", status,
                       VekDescribeStatus(status));
     }
+    (void)VekSetCurrentTxQueue(adapter->VekHandle, 0);
     (void)VekSetChecksumOffload(adapter->VekHandle, 0);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;

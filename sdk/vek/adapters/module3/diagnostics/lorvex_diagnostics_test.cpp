@@ -160,6 +160,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
         if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
         EXPECT_EQ(status, VEK_SUCCESS);
         EXPECT_TRUE(bench.HasLink());
+        EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), 0u);
         EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
     }
 }

@@ -191,10 +191,9 @@ uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
     return index;
 }
 
-VEK_STATUS MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
-    const VEK_STATUS status = VekWriteMacRegister32(handle, kTransmit.Tail, tail);
-    if (status == VEK_SUCCESS) V12xOf(handle)->Transmit.NextToFill = tail;
-    return status;
+void MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
+    V12xOf(handle)->Transmit.NextToFill = tail;
+    _VekMoveTransmitTail(handle, kTransmit.Tail, tail);
 }
 
 // None without a ring, or when a register points outside it.
@@ -236,7 +235,8 @@ VEK_STATUS TransmitDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, 
         memcpy(given, &descriptor, sizeof descriptor);
     }
     WriteDescriptor(ring, index, descriptor);
-    return MoveTail(handle, Next(ring, index));
+    MoveTail(handle, Next(ring, index));
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS TransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -312,9 +312,8 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
                                                               ReadIndex(handle, kTransmit.Head))) {
         --*count;
     }
-    status = MoveTail(handle, (tail + *count) % ring.DescriptorCount);
-    if (status != VEK_SUCCESS) *count = 0;
-    return status;
+    MoveTail(handle, (tail + *count) % ring.DescriptorCount);
+    return VEK_SUCCESS;
 }
 
 // ---- Receiving

@@ -93,6 +93,13 @@ TEST(V12xTransmit, ALostRequestSpoilsNoOtherFrame) {
         const uint32_t tail = V12xOf(bench.Handle)->Transmit.NextToFill;
         ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x620, tail), VEK_SUCCESS);
     });
+    FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+        uint32_t count = 5;  // of those that were loaded before
+        step.Arm();
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        step.Disarm();
+        for (; count > 0; --count) EXPECT_FALSE(ReceiveTestFrame(bench.Handle).empty());
+    });
 }
 
 TEST(V12xTransmit, RefusesWhatHasNoRoomAndLeavesTheTailAlone) {

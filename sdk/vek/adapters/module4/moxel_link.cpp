@@ -68,7 +68,9 @@ bool IsAccepted(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
 
 VEK_STATUS ResetWithPhy(VEK_ADAPTER_HANDLE handle) {
     _VekMoxelInterface(handle)->PhyResetPending = 1;
-    const VEK_STATUS status = _VekMoxelResetAdapter(handle);
+    VEK_STATUS status = _VekMoxelResetAdapter(handle);
+    // The next reset of the link leaves the PHY alone, and would not start the adapter either.
+    if (status != VEK_SUCCESS) status = VekStartAdapter(handle);
     VekDelayMilliseconds(kSettleMs);
     return status;
 }

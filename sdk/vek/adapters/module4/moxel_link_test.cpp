@@ -132,7 +132,9 @@ TEST(MoxelLink, ARestartOfThePhyThatLeavesTheAdapterStoppedIsReported) {
             step.Arm();
             const VEK_STATUS status = ResetLink(bench.Handle, mode);
             EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-            EXPECT_TRUE(status != VEK_SUCCESS || bench.Handle->Started);
+            EXPECT_EQ(status == VEK_SUCCESS, bench.Handle->Started != 0);
+            // The first command ends the old queue pair, beside which there can be no new one.
+            EXPECT_TRUE(bench.Handle->Started || step.Number == 1);
         });
     }
 }

@@ -183,8 +183,14 @@ EVENT TakeEventOf(const VEK_MOXEL_CQ& cq) {
     return EVENT::TAKEN;
 }
 
+// A lost copy leaves all ones, which no entry holds. A packet that is overlooked would come after a
+// later one, and each from the other's buffer.
 uint32_t StateOfNicCqe(const VEK_MOXEL_CQ& cq, uint32_t index) {
-    return LoadDma<uint32_t>(cq.Ring, index * NIC_CQE_BYTES + NIC_CQE_STATE);
+    const uint8_t* place = static_cast<uint8_t*>(cq.Ring) + index * NIC_CQE_BYTES + NIC_CQE_STATE;
+    uint32_t state = UINT32_MAX;
+    VekKernelToUserMemcpy(&state, place, sizeof state);
+    if (state == UINT32_MAX) VekKernelToUserMemcpy(&state, place, sizeof state);
+    return state;
 }
 
 enum class COMPLETION { NONE, TRANSMIT, RECEIVE };
@@ -567,9 +573,7 @@ VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_
     }
     cq->Index = index;
     // The next packet comes behind the last transmit, wherever the previous packet was.
-    if (_VekMoxelInterface(handle)->Queues->InFlight == 0 && !HasReceiveCqe(*cq)) {
-        cq->ReceiveIndex = (index + 1) % cq->Count;
-    }
+    if (!HasReceiveCqe(*cq)) cq->ReceiveIndex = (index + 1) % cq->Count;
     ConsumeNicCqe(handle, *cq, index);
     return VEK_SUCCESS;
 }
@@ -599,7 +603,7 @@ VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
 
 void _VekMoxelDropTransmitCompletions(VEK_ADAPTER_HANDLE handle) {
     const VEK_MOXEL_CQ* cq = ExistingCq(handle, _VekMoxelNicBaseId(handle));
-    if (cq == nullptr || _VekMoxelInterface(handle)->Queues->InFlight == 0) return;
+    if (cq == nullptr) return;
     for (uint32_t i = 0; i < cq->Count; ++i) {
         if (CompletionAt(*cq, i) == COMPLETION::TRANSMIT) ConsumeNicCqe(handle, *cq, i);
     }

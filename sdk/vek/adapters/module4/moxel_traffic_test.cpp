@@ -150,16 +150,13 @@ TEST(MoxelTraffic, ALostRequestDelaysNoLaterFrameAndOverwritesNoneThatWaits) {
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
     });
     FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
-        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        for (const uint32_t size : {60, 70})
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(size)), VEK_SUCCESS);
         step.Arm();
-        const bool taken = !ReceiveTestFrame(bench.Handle).empty();
+        ASSERT_EQ(ReceiveTestFrame(bench.Handle).size(), 60u);
         step.Disarm();
-        uint32_t left = 0;
-        ASSERT_EQ(VekGetReceiveResourceCountOnQueue(bench.Handle, 0, &left), VEK_SUCCESS);
-        ASSERT_TRUE(!taken || left == 0);
-        while (left-- > 0) (void)ReceiveTestFrame(bench.Handle);
-        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+        ASSERT_TRUE(ReceiveTestFrame(bench.Handle).empty());
     });
 }
 
@@ -202,14 +199,19 @@ TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {
 }
 
 TEST(MoxelTraffic, KeepsTheOrderWhenATransmitLiesBetweenFramesAtTheEndOfTheRing) {
-    MOXEL_BENCH bench;
-    StartMoxelTraffic(bench.Handle);
-    for (int i = 0; i < 64; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
-    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(80)));
-    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
-    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
+    for (const uint32_t burst : {0, 1}) {  // which nobody waits for
+        MOXEL_BENCH bench;
+        StartMoxelTraffic(bench.Handle);
+        uint32_t count = burst;
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+        for (uint32_t i = burst; i < 64; ++i)
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(80)));
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
+    }
 }
 
 TEST(MoxelTraffic, AFrameThatComesDuringTheWaitDoesNotSpoilTheNextTransmit) {
@@ -321,9 +323,14 @@ TEST(MoxelTraffic, TheControllerLeavesFreedBuffersAloneAndUsesTheNextOnes) {
     EXPECT_EQ(MachineStrayAccesses(), 0u);
 }
 
-TEST(MoxelTraffic, TheCompletionsOfABurstConfirmNoLaterFrame) {
+TEST(MoxelTraffic, TheCompletionsOfABurstOrOfALateFrameConfirmNoLaterOne) {
     MOXEL_BENCH bench;
     StartMoxelTraffic(bench.Handle);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_INITIALIZATION_FAILED);
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    }
     uint32_t count = 20;
     ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);

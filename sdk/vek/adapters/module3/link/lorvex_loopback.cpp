@@ -156,7 +156,8 @@ bool HasBuiltInCopperPhy(VEK_ADAPTER_HANDLE handle) {
 }
 
 bool IsSerialSfi(VEK_ADAPTER_HANDLE handle) {
-    const uint32_t control = _VekReadMacRegister32Value(handle, LORVEX_V129_AUTONEG_CONTROL2);
+    const uint32_t control =
+        lorvex_read_confirmed_reg(_VekLorvexHw(handle), LORVEX_V129_AUTONEG_CONTROL2);
     return GetBits(control, LORVEX_V129_SERIAL_PMA) == LORVEX_V129_SERIAL_SFI;
 }
 

@@ -227,10 +227,13 @@ TEST(LorvexLoopback, ALostAccessKeepsNoPortFromItsLinkAndClearsNoOtherBits) {
         const char* more;
         uint32_t mode;
     } cases[] = {{MACHINE_REQUEST, kDriverMode, VEK_LOOPBACK_MAC},
-                 {MACHINE_READ, "", LORVEX_LOOPBACK_TRANSCEIVER}};
+                 {MACHINE_REQUEST, kDriverMode, LORVEX_LOOPBACK_TRANSCEIVER},
+                 {MACHINE_READ, "", LORVEX_LOOPBACK_TRANSCEIVER},
+                 {MACHINE_READ, "", VEK_LOOPBACK_EXTERNAL}};
     for (const auto& c : cases) {
         FailEachStep({c.event}, [&](FAILING_STEP& step) {
             LORVEX_OPEN_BENCH bench(kLorvexV129, 0, "", c.more);
+            LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::SR);
             ModelSetRegister(bench.Device, 0x4240, 0x404);
             ASSERT_EQ(VekWriteI2CBlock(bench.Handle, 4, 0x86, 0x58), VEK_SUCCESS);
             ASSERT_EQ(SetLoopback(bench.Handle, c.mode), VEK_SUCCESS);

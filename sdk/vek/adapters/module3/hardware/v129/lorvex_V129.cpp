@@ -308,8 +308,8 @@ uint32_t lorvex_get_media_type_V129(lorvex_hw* hw) {
 
 uint32_t lorvex_get_supported_physical_layer_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    const uint32_t control = lorvex_read_reg(hw, LORVEX_AUTONEG_CONTROL);
-    const uint32_t control2 = lorvex_read_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
+    const uint32_t control = lorvex_read_confirmed_reg(hw, LORVEX_AUTONEG_CONTROL);
+    const uint32_t control2 = lorvex_read_confirmed_reg(hw, LORVEX_V129_AUTONEG_CONTROL2);
     (void)hw->phy.ops.identify_phy(hw);
     if (HasCopperPhy(hw)) return lorvex_get_copper_physical_layer(hw);
 
@@ -430,6 +430,8 @@ lorvex_status lorvex_enable_rx_dma_V129(lorvex_hw* hw, uint32_t receive_control)
 lorvex_status lorvex_read_analog_reg8_V129(lorvex_hw* hw, uint32_t reg, uint8_t* value) {
     VekTraceEntry();
     WriteAndFlush(hw, ANALOG_CONTROL, reg << ANALOG_REGISTER.Low | ANALOG_READ);
+    // Too early, the answer is 0. One of the two may be lost.
+    VekDelayMicroseconds(10);
     VekDelayMicroseconds(10);
     *value = GetBits(lorvex_read_confirmed_reg(hw, ANALOG_CONTROL), ANALOG_DATA);
     return LORVEX_SUCCESS;

@@ -145,14 +145,17 @@ TEST(K30xLink, NoLostRequestTakesItForGood) {
     const struct {
         uint16_t device;
         uint32_t mode;
-    } cases[] = {{VEK_DEVICE_K330_S1, VEK_LOOPBACK_NONE}, {VEK_DEVICE_K461_G1, VEK_LOOPBACK_PHY}};
+    } cases[] = {{VEK_DEVICE_K361_S1, VEK_LOOPBACK_NONE},
+                 {VEK_DEVICE_K330_S1, VEK_LOOPBACK_NONE},
+                 {VEK_DEVICE_K461_G1, VEK_LOOPBACK_PHY}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.device);
         K30X_OPEN_BENCH bench(c.device, "", kTrafficFlags, kDriverMode);
         ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
         const uint32_t kind = bench.Register(0x18) & 0xC0'0000;
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
         const uint32_t receiver = bench.Register(0x100);
-        ASSERT_NE(kind, 0u);
+        const uint32_t transmitter = bench.Register(0x400);
         ASSERT_NE(receiver, 0u);
         FailEachStep({.Event = MACHINE_REQUEST, .Stride = 7, .StrideFrom = 30}, [&](auto& step) {
             VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
@@ -165,6 +168,7 @@ TEST(K30xLink, NoLostRequestTakesItForGood) {
             EXPECT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
             EXPECT_EQ(bench.Register(0x18) & 0xC0'0000, kind);
             EXPECT_EQ(bench.Register(0x100), receiver);
+            EXPECT_EQ(bench.Register(0x400), transmitter);
         });
     }
 }

@@ -50,8 +50,9 @@ constexpr MOVED_REGISTER kMovedRegisters[] = {
 // clang-format on
 
 // Read to be written back, among them the kind of link, which outlasts every reset.
-constexpr uint32_t kWrittenBack[] = {DOVRA_CTRL, DOVRA_CTRL_EXT, DOVRA_RCTL, DOVRA_PCS_LINK_CONTROL,
-                                     DOVRA_PCS_ADVERTISEMENT};
+constexpr uint32_t kWrittenBack[] = {
+    DOVRA_CTRL, DOVRA_CTRL_EXT, DOVRA_RCTL, DOVRA_PCS_LINK_CONTROL, DOVRA_PCS_ADVERTISEMENT,
+    DOVRA_TCTL};
 
 constexpr uint32_t PCI_COMMAND_OFFSET = 4;
 constexpr uint32_t kLastConfigOffset = 256;

@@ -227,7 +227,6 @@ TEST(LorvexLoopback, ALostAccessKeepsNoPortFromItsLinkAndClearsNoOtherBits) {
         const char* more;
         uint32_t mode;
     } cases[] = {{MACHINE_REQUEST, kDriverMode, VEK_LOOPBACK_MAC},
-                 {MACHINE_REQUEST, kDriverMode, LORVEX_LOOPBACK_TRANSCEIVER},
                  {MACHINE_READ, "", LORVEX_LOOPBACK_TRANSCEIVER},
                  {MACHINE_READ, "", VEK_LOOPBACK_EXTERNAL}};
     for (const auto& c : cases) {

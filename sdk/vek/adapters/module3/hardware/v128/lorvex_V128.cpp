@@ -282,7 +282,6 @@ void lorvex_set_lan_id_multi_port_pcie_V128(lorvex_hw* hw) {
 lorvex_status lorvex_read_analog_reg8_V128(lorvex_hw* hw, uint32_t reg, uint8_t* value) {
     VekTraceEntry();
     AccessAnalogCore(hw, reg, ANALOG_ACCESS_READ);
-    VekDelayMicroseconds(kAnalogUs);  // too early, the answer is 0, and the first wait may be lost
     *value = static_cast<uint8_t>(lorvex_read_confirmed_reg(hw, ANALOG_ACCESS));
     return LORVEX_SUCCESS;
 }

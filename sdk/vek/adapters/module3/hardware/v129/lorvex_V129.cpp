@@ -430,8 +430,6 @@ lorvex_status lorvex_enable_rx_dma_V129(lorvex_hw* hw, uint32_t receive_control)
 lorvex_status lorvex_read_analog_reg8_V129(lorvex_hw* hw, uint32_t reg, uint8_t* value) {
     VekTraceEntry();
     WriteAndFlush(hw, ANALOG_CONTROL, reg << ANALOG_REGISTER.Low | ANALOG_READ);
-    // Too early, the answer is 0. One of the two may be lost.
-    VekDelayMicroseconds(10);
     VekDelayMicroseconds(10);
     *value = GetBits(lorvex_read_confirmed_reg(hw, ANALOG_CONTROL), ANALOG_DATA);
     return LORVEX_SUCCESS;

@@ -75,7 +75,7 @@ VEK_STATUS LoopLanes(VEK_ADAPTER_HANDLE handle, bool looped) {
     return _VekBrenqSetGuardedField(handle, UPPER_LANES, field, looped ? MaxBits(field) : 0);
 }
 
-// Every step is tried: once the loopback bit is clear, nobody comes back for the rest.
+// Every step is tried: the rest matters also when one fails.
 VEK_STATUS LeaveMacLoopback(VEK_ADAPTER_HANDLE handle) {
     const MAC_LOOPBACK mac = MacLoopbackOf(handle);
     const uint32_t saved = _VekBrenqInterface(handle)->SavedMacSetup;
@@ -354,7 +354,9 @@ VEK_STATUS _VekBrenqSetLoopbackOnSwitch(VEK_ADAPTER_HANDLE handle, uint32_t mode
 }
 
 bool _VekBrenqSetLoopbackModeMac(VEK_ADAPTER_HANDLE handle, bool enable) {
-    return (enable ? EnterMacLoopback(handle) : LeaveMacLoopback(handle)) == VEK_SUCCESS;
+    if (enable) return EnterMacLoopback(handle) == VEK_SUCCESS;
+    // Once the loopback bit is clear, nobody comes back for what failed.
+    return LeaveMacLoopback(handle) == VEK_SUCCESS || LeaveMacLoopback(handle) == VEK_SUCCESS;
 }
 
 bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {

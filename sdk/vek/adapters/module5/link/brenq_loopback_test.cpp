@@ -145,6 +145,8 @@ TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
             EXPECT_TRUE(left || failed);
             EXPECT_TRUE(left || c.leave(bench.Handle));
             EXPECT_EQ(ModeOf(bench.Handle), 0u);
+            EXPECT_EQ(ModelRegister(bench.Device, kMacSetup), 0u);
+            EXPECT_EQ(ModelRegister(bench.Device, 0x8E040), 1u);
         });
     }
 }

@@ -6,6 +6,7 @@
 #include "module6/hardware/jorsk_osdep.h"
 #include "module6/jorsk_adapter.h"
 #include "traffic/descriptors.h"
+#include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
 
@@ -336,8 +337,8 @@ VEK_STATUS _VekJorskSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle, u
     VEK_JORSK_TX_QUEUE& ring = JorskOf(handle)->TxQueues[queue];
     if (ring.Ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     const uint32_t bytes = ring.DescriptorCount * sizeof *ring.Ring;
-    VekKernelMemset(ring.Ring, 0, bytes);
-    if (ring.HeadWriteback != nullptr) VekKernelMemset(ring.HeadWriteback, 0, sizeof(uint32_t));
+    _VekClearDma(ring.Ring, bytes);
+    if (ring.HeadWriteback != nullptr) _VekClearDma(ring.HeadWriteback, sizeof(uint32_t));
     ring.NextToUse = ring.LoadedCount = 0;
     ring.FreeCount = ring.DescriptorCount;
     JorskOf(handle)->TxRingRepeats[queue] = 0;

@@ -400,6 +400,12 @@ TEST(JorskTraffic, ALostRequestStopsNoQueueAndSpoilsNoFrameInFlight) {
                 }
             });
         }
+        bench.Pause(true);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        MachineFail(MACHINE_REQUEST, 1);
+        ASSERT_EQ(_VekJorskSetupTransmitStructuresPerQueue(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_TRUE(MachineFailed());
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
     }
 }
 

@@ -40,3 +40,8 @@ bool _VekCopyToDma(void* dma, const void* host, uint32_t size) {
 bool _VekCopyFromDma(void* host, const void* dma, uint32_t size) {
     return CopyChecked(dma, host, size, [&] { VekKernelToUserMemcpy(host, dma, size); });
 }
+
+void _VekClearDma(void* dma, uint32_t size) {
+    VekKernelMemset(dma, 0, size);
+    if (!VekIsMapToUserEnabled()) VekKernelMemset(dma, 0, size);
+}

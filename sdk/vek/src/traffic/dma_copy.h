@@ -8,3 +8,7 @@
 // False: it did not arrive. Without `host` there is nothing to copy, which is a success.
 [[nodiscard]] bool _VekCopyToDma(void* dma, const void* host, uint32_t size);
 [[nodiscard]] bool _VekCopyFromDma(void* host, const void* dma, uint32_t size);
+
+// Fills it with zeros, also when one request is lost: for rings, where an old descriptor would
+// count as in flight for good.
+void _VekClearDma(void* dma, uint32_t size);

@@ -6,6 +6,7 @@
 #include "module0/traffic/k30x_resource_counts.h"
 #include "module0/traffic/k30x_ring_access.h"
 #include "module0/traffic/k30x_traffic_registers.h"
+#include "traffic/dma_copy.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {
@@ -168,7 +169,7 @@ void TurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
     _VekK30xWriteRegister(handle, at + TDWBAH, high);
     VekDebugPrint(VEK_TRACE_TRANSMIT, "Wrote 0x%X to TDWBAL\n", low);
     VekDebugPrint(VEK_TRACE_TRANSMIT, "Wrote 0x%X to TDWBAH\n", high);
-    VekKernelMemset(control->head_writeback, 0, sizeof(uint32_t));
+    _VekClearDma(control->head_writeback, sizeof(uint32_t));
 }
 
 // ---- Receive
@@ -355,7 +356,7 @@ VEK_STATUS _VekK30xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
 void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
                                              VEK_K30X_TX_CONTROL* control, uint32_t queue) {
     if (control->ring == nullptr) return;
-    VekKernelMemset(control->ring, 0, RingBytes(control));
+    _VekClearDma(control->ring, RingBytes(control));
     control->next_to_use = 0;
     control->free_count = control->descriptor_count;
     control->reserved = 0;

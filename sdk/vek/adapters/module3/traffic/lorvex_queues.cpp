@@ -9,6 +9,7 @@
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/virtual/lorvex_virtual_rings.h"
 #include "registers/confirmed_read.h"
+#include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 
 namespace {
@@ -174,7 +175,7 @@ VEK_STATUS _VekLorvexResetTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_r
     if (ring == nullptr || ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     _VekLorvexWithTxRings(handle, [&] {
         lorvex_transmit_state& state = ring->transmit;
-        VekKernelMemset(ring->ring, 0, state.count * sizeof(LORVEX_DESCRIPTOR));
+        _VekClearDma(ring->ring, state.count * sizeof(LORVEX_DESCRIPTOR));
         state.next_to_use = state.unsent = 0;
         state.repeats = false;
         state.free_count = state.count;
@@ -236,7 +237,7 @@ void _VekLorvexWriteTransmitRingRegisters(VEK_ADAPTER_HANDLE handle, lorvex_queu
     Put(handle, state.head_register, 0);
     Put(handle, state.tail_register, 0);
     // The controller writes the head back only when it has moved.
-    VekKernelMemset(state.head_writeback, 0, sizeof(uint32_t));
+    _VekClearDma(state.head_writeback, sizeof(uint32_t));
 }
 
 bool _VekLorvexTurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,

@@ -12,6 +12,7 @@
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/traffic/brenq_ring_access.h"
+#include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 #include "vek/registers.h"
 
@@ -79,8 +80,8 @@ VEK_STATUS SwitchQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t trans
 
 void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     brenq_transmit_state& state = ring->transmit;
-    VekKernelMemset(ring->ring, 0, ring->count * sizeof(BRENQ_SLOT));
-    VekKernelMemset(state.head_writeback, 0, sizeof(uint32_t));
+    _VekClearDma(ring->ring, ring->count * sizeof(BRENQ_SLOT));
+    _VekClearDma(state.head_writeback, sizeof(uint32_t));
     std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
     _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
     state.next_to_use = state.next_to_clean = state.unprogrammed = 0;

@@ -214,9 +214,12 @@ TEST(BrenqQueues, ARingThatIsProgrammedInSpiteOfALostRequestWorks) {
     FailEachStep({.Event = MACHINE_REQUEST, .Stride = 3}, [&](FAILING_STEP& step) {
         ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
         ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        BrenqModelHoldTransmit(bench.Device, true);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(70)), VEK_SUCCESS);
         step.Arm();
         const VEK_STATUS status = _VekBrenqConfigureQueues(bench.Handle);
         step.Disarm();
+        BrenqModelHoldTransmit(bench.Device, false);
         if (status != VEK_SUCCESS) return;
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64));

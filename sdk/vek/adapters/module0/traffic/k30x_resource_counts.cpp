@@ -1,5 +1,7 @@
 #include "module0/traffic/k30x_resource_counts.h"
 
+#include <utility>
+
 #include "module0/traffic/k30x_ring_access.h"
 #include "traffic/transmit_buffers.h"
 
@@ -41,13 +43,20 @@ uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
             continue;
         }
         if (!IsUnused(descriptor) && !(descriptor.Word[3] & K30X_TX_DONE)) {
-            counted -= contexts;  // they wait as their packet does
+            counted -= std::exchange(contexts, 0);  // they wait as their packet does
             VekDebugPrint(VEK_TRACE_TRANSMIT,
                           "Desc index %d not clean, TX resources available: %d\n", index, counted);
             break;
         }
         contexts = 0;
         ReleaseFinished(handle, control, queue, index);
+    }
+    // Without a packet behind them only the head tells whether they wait.
+    if (contexts != 0) {
+        const uint32_t head = K30xReadIndex(handle, control->head_register);
+        if (head >= control->descriptor_count) return 0;
+        counted = (head > control->next_to_use ? 0 : control->descriptor_count) + head -
+                  control->next_to_use;
     }
     return counted != 0 ? counted - 1 : 0;
 }

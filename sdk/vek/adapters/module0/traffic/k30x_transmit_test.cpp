@@ -229,6 +229,15 @@ TEST(K30xTransmit, ABurstWaitsBehindTheFramesBeforeIt) {
             }
             EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(90)), VEK_SUCCESS);
             EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(90));
+
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+            uint32_t context[] = {0, 0, 0x2020'0000, 0};
+            ASSERT_EQ(VekTransmitDescriptor(bench.Handle, context), VEK_SUCCESS);
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &(count = 40)),
+                      VEK_SUCCESS);
+            EXPECT_EQ(count, 30u);
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+            for (uint32_t n = 0; n < 30; ++n) ASSERT_EQ(ReceiveTestFrame(bench.Handle), burst);
         }
     }
 }

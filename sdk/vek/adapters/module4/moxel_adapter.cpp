@@ -103,6 +103,7 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location,
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     moxel->RegisterBase = handle->Registers.Address;
     moxel->Adapter = handle;
+    VekInitializeSpinLock(&moxel->CompletionLock);
     moxel->DeviceId = handle->Ids.DeviceId;
     moxel->VendorId = handle->Ids.VendorId;
     moxel->SubsystemId = handle->Ids.SubsystemId;

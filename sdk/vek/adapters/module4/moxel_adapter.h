@@ -45,6 +45,7 @@ struct VEK_MOXEL_ADAPTER_INTERFACE {
     VEK_MOXEL_QUEUE* Queues;
     VEK_MOXEL_CQ* Cqs;
     VEK_MOXEL_CEQ* EventQueue;
+    VEK_SPIN_LOCK CompletionLock;  // one thread may send while another receives
     // These two are DMA memory, and exist while the adapter is started.
     void* ControlQpContext;
     void* ControlRing;

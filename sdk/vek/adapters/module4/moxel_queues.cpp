@@ -183,70 +183,58 @@ EVENT TakeEventOf(const VEK_MOXEL_CQ& cq) {
     return EVENT::TAKEN;
 }
 
-// A lost copy leaves all ones, which no entry holds. A packet that is overlooked would come after a
-// later one, and each from the other's buffer.
 uint32_t StateOfNicCqe(const VEK_MOXEL_CQ& cq, uint32_t index) {
-    const uint8_t* place = static_cast<uint8_t*>(cq.Ring) + index * NIC_CQE_BYTES + NIC_CQE_STATE;
-    uint32_t state = UINT32_MAX;
-    VekKernelToUserMemcpy(&state, place, sizeof state);
-    if (state == UINT32_MAX) VekKernelToUserMemcpy(&state, place, sizeof state);
+    uint32_t state = 0;
+    (void)_VekCopyFromDma(&state,
+                          static_cast<uint8_t*>(cq.Ring) + index * NIC_CQE_BYTES + NIC_CQE_STATE,
+                          sizeof state);
     return state;
 }
 
-enum class COMPLETION { NONE, TRANSMIT, RECEIVE };
-
-// One with an error counts as none.
-COMPLETION CompletionAt(const VEK_MOXEL_CQ& cq, uint32_t index) {
-    const uint32_t state = StateOfNicCqe(cq, index);
-    if (GetBits(state, CQE_VALID) == 0 || GetBits(state, NIC_CQE_ERROR) != 0)
-        return COMPLETION::NONE;
-    return GetBits(state, NIC_CQE_TRANSMIT) != 0 ? COMPLETION::TRANSMIT : COMPLETION::RECEIVE;
-}
-
-bool FindTransmitCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
-    for (*index = 0; *index < cq.Count; ++*index) {
-        if (CompletionAt(cq, *index) == COMPLETION::TRANSMIT) return true;
-    }
-    return false;
-}
-
-bool HasReceiveCqe(const VEK_MOXEL_CQ& cq) {
-    for (uint32_t i = 0; i < cq.Count; ++i) {
-        if (CompletionAt(cq, (cq.ReceiveIndex + i) % cq.Count) == COMPLETION::RECEIVE) return true;
-    }
-    return false;
-}
-
-// Transmits that nobody waits for can carry the controller round the ring, so that a run of packets
-// begins before ReceiveIndex.
-uint32_t StartOfReceiveRun(const VEK_MOXEL_CQ& cq, uint32_t index) {
-    for (uint32_t steps = 1; steps < cq.Count; ++steps) {
-        const uint32_t before = (index + cq.Count - 1) % cq.Count;
-        if (CompletionAt(cq, before) != COMPLETION::RECEIVE) break;
-        index = before;
-    }
-    return index;
-}
-
-// A CQE does not name its buffer: only the order of the two rings pairs them.
-bool FindReceiveCqe(const VEK_MOXEL_CQ& cq, uint32_t* index) {
-    for (uint32_t i = 0; i < cq.Count; ++i) {
-        const uint32_t candidate = (cq.ReceiveIndex + i) % cq.Count;
-        const COMPLETION kind = CompletionAt(cq, candidate);
-        if (kind == COMPLETION::TRANSMIT) VekDebugPrint(VEK_TRACE_TRANSMIT, "Transmit CQE found\n");
-        if (kind != COMPLETION::RECEIVE) continue;
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "receive CQE found\n");
-        *index = StartOfReceiveRun(cq, candidate);
+// Moves Index to the next filled entry.
+bool FindNicCqe(VEK_MOXEL_CQ* cq) {
+    const uint32_t places = cq->Overrun ? cq->Count : 1;
+    for (uint32_t i = 0; i < places; ++i) {
+        const uint32_t index = (cq->Index + i) % cq->Count;
+        if (GetBits(StateOfNicCqe(*cq, index), CQE_VALID) == 0) continue;
+        cq->Index = index;
+        cq->Overrun = false;
         return true;
     }
     return false;
 }
 
-void ConsumeNicCqe(VEK_ADAPTER_HANDLE handle, const VEK_MOXEL_CQ& cq, uint32_t index) {
-    // A packet whose entry stays would count twice, and each later one come from the next buffer.
-    constexpr uint8_t kNone[NIC_CQE_BYTES] = {};
-    (void)_VekCopyToDma(static_cast<uint8_t*>(cq.Ring) + index * sizeof kNone, kNone, sizeof kNone);
-    _VekMoxelAcknowledgeCompletions(handle, cq.Id, 1);
+// The controller fills the entries in turn and does not wait until somebody has taken them. A
+// packet's entry does not name its buffer either: only the order of the two rings pairs them. So
+// all entries are taken as they come, and what they say is kept with the queue. Under the lock.
+void CollectNicCqes(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_CQ* cq) {
+    VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
+    uint32_t taken = 0;
+    for (; FindNicCqe(cq); ++taken) {
+        const uint32_t state = StateOfNicCqe(*cq, cq->Index);
+        constexpr uint8_t kNone[NIC_CQE_BYTES] = {};
+        (void)_VekCopyToDma(static_cast<uint8_t*>(cq->Ring) + cq->Index * sizeof kNone, kNone,
+                            sizeof kNone);
+        cq->Index = (cq->Index + 1) % cq->Count;
+        if (GetBits(state, NIC_CQE_ERROR) != 0) continue;
+        if (GetBits(state, NIC_CQE_TRANSMIT) != 0) {
+            VekDebugPrint(VEK_TRACE_TRANSMIT | VEK_TRACE_DIAGNOSTICS, "Transmit CQE found\n");
+            ++queue->Transmitted;
+        } else {
+            queue->ReceivedLengths[queue->ReceiveProducer] = GetBits(state, NIC_CQE_LENGTH);
+            queue->ReceiveProducer = (queue->ReceiveProducer + 1) % MOXEL_RING_ENTRIES;
+        }
+    }
+    if (taken == 0) return;
+    cq->Overrun = taken >= cq->Count;
+    _VekMoxelAcknowledgeCompletions(handle, cq->Id, taken);
+}
+
+uint32_t CountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
+    const VEK_MOXEL_QUEUE& queue = *_VekMoxelInterface(handle)->Queues;
+    CollectNicCqes(handle, queue.ReceiveCq);
+    return (queue.ReceiveProducer + MOXEL_RING_ENTRIES - queue.ReceiveConsumer) %
+           MOXEL_RING_ENTRIES;
 }
 
 // ---- The control QP
@@ -555,14 +543,17 @@ VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_
                                          uint8_t check_event, uint32_t reserved, uint32_t timeout) {
     VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
     if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     bool found = false;
-    uint32_t index = 0;
     uint32_t pass = 0;
     for (; pass < kTransmitPasses && !found; ++pass) {
         VekDelayMicroseconds(kPassPauseUs);
-        const EVENT event = check_event ? TakeEventOf(*cq) : EVENT::TAKEN;
-        if (event == EVENT::FOREIGN) break;
-        found = event == EVENT::TAKEN && FindTransmitCqe(*cq, &index);
+        const SPIN_LOCK_HELD held(&moxel->CompletionLock);
+        if (check_event && TakeEventOf(*cq) == EVENT::FOREIGN) break;
+        // A thread that receives may have taken the event and the entry.
+        CollectNicCqes(handle, cq);
+        found = moxel->Queues->Transmitted != 0;
+        if (found) --moxel->Queues->Transmitted;
     }
     _VekMoxelRetireTransmit(handle);
     if (!found) {
@@ -571,10 +562,6 @@ VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_
                       pass);
         return VEK_INITIALIZATION_FAILED;
     }
-    cq->Index = index;
-    // The next packet comes behind the last transmit, wherever the previous packet was.
-    if (!HasReceiveCqe(*cq)) cq->ReceiveIndex = (index + 1) % cq->Count;
-    ConsumeNicCqe(handle, *cq, index);
     return VEK_SUCCESS;
 }
 
@@ -582,44 +569,37 @@ VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
                                              uint32_t* length) {
     VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
     if (cq == nullptr) return VEK_INITIALIZATION_FAILED;
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     bool takes_events = true;
-    uint32_t index = 0;
     const auto has_packet = [&] {
+        const SPIN_LOCK_HELD held(&moxel->CompletionLock);
         // An event that comes after an empty entry is left for the next wait. Clearing it without
         // moving on would put the index behind the controller's.
         const uint64_t event = PeekEvent(*cq->EventQueue);
         takes_events = takes_events && IsValid(event);
         if (takes_events) ConsumeEvent(cq->EventQueue, event);
-        return FindReceiveCqe(*cq, &index);
+        return CountWaitingPackets(handle) != 0;
     };
     if (!VekPoll(POLL_ORDER::READ_THEN_PAUSE, kReceivePasses, kPassPauseUs, has_packet)) {
         return VEK_INITIALIZATION_FAILED;
     }
-    *length = GetBits(StateOfNicCqe(*cq, index), NIC_CQE_LENGTH);
-    cq->ReceiveIndex = (index + 1) % cq->Count;
-    ConsumeNicCqe(handle, *cq, index);
+    VekDebugPrint(VEK_TRACE_DESCRIPTORS, "receive CQE found\n");
+    *length = moxel->Queues->ReceivedLengths[moxel->Queues->ReceiveConsumer];
     return VEK_SUCCESS;
 }
 
-void _VekMoxelDropTransmitCompletions(VEK_ADAPTER_HANDLE handle) {
-    const VEK_MOXEL_CQ* cq = ExistingCq(handle, _VekMoxelNicBaseId(handle));
+void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    VEK_MOXEL_CQ* cq = ExistingCq(handle, _VekMoxelNicBaseId(handle));
     if (cq == nullptr) return;
-    for (uint32_t i = 0; i < cq->Count; ++i) {
-        if (CompletionAt(*cq, i) == COMPLETION::TRANSMIT) ConsumeNicCqe(handle, *cq, i);
-    }
+    const SPIN_LOCK_HELD held(&moxel->CompletionLock);
+    CollectNicCqes(handle, cq);
+    moxel->Queues->Transmitted = 0;
 }
 
-uint32_t _VekMoxelCountReceiveCompletions(const VEK_MOXEL_CQ& cq) {
-    uint32_t count = 0;
-    for (uint32_t i = 0; i < cq.Count; ++i) {
-        const COMPLETION kind = CompletionAt(cq, i);
-        if (kind == COMPLETION::TRANSMIT)
-            VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Transmit CQE found\n");
-        if (kind != COMPLETION::RECEIVE) continue;
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Receive CQE found\n");
-        ++count;
-    }
-    return count;
+uint32_t _VekMoxelCountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
+    const SPIN_LOCK_HELD held(&_VekMoxelInterface(handle)->CompletionLock);
+    return CountWaitingPackets(handle);
 }
 
 VEK_STATUS _VekMoxelDrainEventQueue(VEK_ADAPTER_HANDLE handle) {

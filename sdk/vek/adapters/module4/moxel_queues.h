@@ -32,8 +32,8 @@ struct VEK_MOXEL_CQ {
     uint32_t Count;
     uint32_t Index;
     uint32_t Id;
-    void* Context;          // null: the controller does not have the queue
-    uint32_t ReceiveIndex;  // where the search for the oldest receive CQE begins
+    void* Context;  // null: the controller does not have the queue
+    bool Overrun;   // the ring was full, so the next entry may come elsewhere than at Index
 };
 
 struct VEK_MOXEL_QUEUE {
@@ -50,7 +50,7 @@ struct VEK_MOXEL_QUEUE {
     void* ReceiveRing;
     uint64_t ReceiveRingPhysical;
     uint32_t ReceiveRingSize;
-    uint32_t ReceiveConsumer;
+    uint32_t ReceiveConsumer;  // the slot of the oldest packet that waits
     VEK_MOXEL_CQ* ReceiveCq;
     uint64_t* ReceiveBufferAddresses;
     void** ReceiveBuffers;
@@ -60,6 +60,11 @@ struct VEK_MOXEL_QUEUE {
     uint32_t Port;
     void* Context;  // null: the controller does not have the NIC QP
     uint64_t ContextPhysical;
+
+    // What the entries of the NIC CQ have said.
+    uint32_t Transmitted;      // completions that nobody has waited for
+    uint32_t ReceiveProducer;  // the slot of the next packet that comes
+    uint16_t ReceivedLengths[MOXEL_RING_ENTRIES];
 
     bool TransmitUnitOff;      // switched off since the start
     uint32_t SentSinceSwitch;  // of that unit; while it is off, these are waiting
@@ -103,11 +108,11 @@ VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
 VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                          uint8_t check_event, uint32_t reserved, uint32_t timeout);
 // Those that nobody has waited for, and that the next wait would take for its own.
-void _VekMoxelDropTransmitCompletions(VEK_ADAPTER_HANDLE handle);
+void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle);
 // Up to 5 ms for the oldest packet. *length changes only when there is one.
 VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                              uint32_t* length);
-uint32_t _VekMoxelCountReceiveCompletions(const VEK_MOXEL_CQ& cq);
+uint32_t _VekMoxelCountWaitingPackets(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekMoxelDrainEventQueue(VEK_ADAPTER_HANDLE handle);
 
 // ---- Records

@@ -128,7 +128,7 @@ void WithdrawReceiveBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
     const VEK_MOXEL_QUEUE* queue = LiveQueue(handle, number);
     if (queue == nullptr || queue->ReceiveBuffers == nullptr) return;
     (void)_VekMoxelSetReceiveUnit(handle, 0);
-    for (uint32_t left = _VekMoxelCountReceiveCompletions(*queue->ReceiveCq); left > 0; --left) {
+    for (uint32_t left = _VekMoxelCountWaitingPackets(handle); left > 0; --left) {
         (void)VekMoxelReceiveDataAndDescriptor(handle, number, nullptr, nullptr, nullptr);
     }
 }
@@ -304,9 +304,10 @@ VEK_STATUS _VekMoxelGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekMoxelGetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                    uint32_t* count) {
     *count = 0;
-    const VEK_MOXEL_QUEUE* record = LiveQueue(handle, queue);
-    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
-    *count = _VekMoxelCountReceiveCompletions(*record->ReceiveCq);
+    if (LiveQueue(handle, queue) == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    *count = _VekMoxelCountWaitingPackets(handle);
+    for (uint32_t i = 0; i < *count; ++i)
+        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Receive CQE found\n");
     return VEK_SUCCESS;
 }
 
@@ -317,7 +318,8 @@ VEK_STATUS _VekMoxelPostTransmitPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue
     if (data == nullptr && length != 0) return VEK_INVALID_PARAMETER;
     if (length > BufferSize()) return VEK_PACKET_TOO_LARGE;
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
-    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+    if (record == nullptr || CountWaiting(*record) == record->SendRingSize - 1)
+        return VEK_RESOURCE_UNAVAILABLE;
     _VekMoxelReleaseSendSlots(handle, record->SendProducer, 1);
     FreeResources(handle, queue);
     const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
@@ -336,7 +338,7 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            const void* data, uint32_t length, uint32_t timeout,
                                            uint32_t* flags) {
     const uint32_t all_flags = MOXEL_REPORT_COMPLETION | (flags != nullptr ? *flags : 0);
-    _VekMoxelDropTransmitCompletions(handle);
+    _VekMoxelForgetTransmitCompletions(handle);
     const VEK_STATUS status = _VekMoxelPostTransmitPacket(handle, queue, data, length, &all_flags);
     if (status != VEK_SUCCESS) return status;
     return _VekMoxelWaitForNicCompletion(handle, _VekMoxelNicBaseId(handle), 1, 0, timeout);
@@ -392,6 +394,7 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
             *count = std::min(*count, FreeResources(handle, queue));
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
+    _VekMoxelForgetTransmitCompletions(handle);
     // The controller cannot tell a full ring from an empty one.
     const uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
     for (*count = 0; *count < wanted; ++*count) {

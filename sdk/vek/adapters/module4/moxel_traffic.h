@@ -63,9 +63,7 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Sends the next slots, at most 31, and does not wait. While the transmit unit is on, they may be
-// slots that were sent before. Completions that nobody waits for stay in the ring of 66; once they
-// have gone round it, packets that arrive between transmits may be handed out with each other's
-// lengths.
+// slots that were sent before.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

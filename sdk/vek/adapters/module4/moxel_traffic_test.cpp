@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "machine/kit/inspect.h"
 #include "machine/parts/frame.h"
 #include "machine/parts/wire.h"
@@ -125,6 +128,7 @@ TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
     count = 1;
     ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(95), &count), VEK_SUCCESS);
     EXPECT_EQ(count, 0u);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(95)), VEK_RESOURCE_UNAVAILABLE);
     ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
     for (uint32_t size = 80; size < 86; ++size)
         ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
@@ -198,20 +202,42 @@ TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {
     ExpectFramesTravel(peer, bench.Handle, {.Frames = 60});
 }
 
-TEST(MoxelTraffic, KeepsTheOrderWhenATransmitLiesBetweenFramesAtTheEndOfTheRing) {
-    for (const uint32_t burst : {0, 1}) {  // which nobody waits for
+TEST(MoxelTraffic, PacketsKeepTheirOrderAndBuffersWhateverIsSentMeanwhile) {
+    struct {
+        uint32_t Confirmed, Burst;            // before the first packet comes
+        uint32_t LaterConfirmed, LaterBurst;  // before the second one
+    } const cases[] = {
+        {64, 0, 1, 0}, {63, 1, 1, 0}, {0, 65, 0, 1}, {0, 0, 66, 0}, {0, 0, 0, 66},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
         MOXEL_BENCH bench;
         StartMoxelTraffic(bench.Handle);
-        uint32_t count = burst;
-        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
-        for (uint32_t i = burst; i < 64; ++i)
-            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        const auto send = [&](uint32_t confirmed, uint32_t burst) {
+            for (uint32_t count = 1; burst > 0; --burst)
+                ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+            for (; confirmed > 0; --confirmed)
+                ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        };
+        send(c.Confirmed, c.Burst);
         MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
-        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        send(c.LaterConfirmed, c.LaterBurst);
         MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(80)));
         EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
         EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80));
     }
+}
+
+TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopNothing) {
+    MOXEL_BENCH bench;
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    for (uint32_t i = 0, count = 31; i < 3; ++i)
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
 }
 
 TEST(MoxelTraffic, AFrameThatComesDuringTheWaitDoesNotSpoilTheNextTransmit) {
@@ -352,6 +378,26 @@ TEST(MoxelTraffic, AFailedWaitStillRetiresItsTransmit) {
     EXPECT_TRUE(trace.Has("after Attempt 0 in"));
     EXPECT_EQ(event, foreign);
     EXPECT_EQ(FreeResources(bench.Handle), 32u);
+}
+
+TEST(MoxelTrafficThreads, OneThreadSendsWhileAnotherReceives) {
+    constexpr uint32_t kFrames = 30;  // the receive ring holds them all
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    uint32_t received = 0;
+    std::atomic<bool> all_sent = false;
+    std::thread receiver([&] {
+        for (bool last_look = false; !last_look;) {
+            last_look = all_sent;
+            for (TEST_FRAME frame; !(frame = ReceiveTestFrame(bench.Handle)).empty(); ++received)
+                EXPECT_EQ(frame, TestFrame(60 + received));
+        }
+    });
+    for (uint32_t n = 0; n < kFrames; ++n)
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60 + n)), VEK_SUCCESS);
+    all_sent = true;
+    receiver.join();
+    EXPECT_EQ(received, kFrames);
 }
 
 }  // namespace

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "module2/v12x_adapter.h"
-#include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
+#include "traffic/ring_positions.h"
 
 namespace {
 
@@ -183,14 +183,6 @@ VEK_STATUS AllocateNewReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t count, uin
 
 // ---- Sending
 
-// All ones, which is no index, if it cannot be read. A lost reading of 0 would have frames in
-// flight overwritten.
-uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
-    uint32_t index = UINT32_MAX;
-    (void)_VekReadConfirmedMacRegister32(handle, reg, &index);
-    return index;
-}
-
 void MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
     V12xOf(handle)->Transmit.NextToFill = tail;
     _VekMoveTransmitTail(handle, kTransmit.Tail, tail);
@@ -199,8 +191,8 @@ void MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
 // None without a ring, or when a register points outside it.
 uint32_t CountFreeDescriptors(VEK_ADAPTER_HANDLE handle) {
     const uint32_t size = V12xOf(handle)->Transmit.DescriptorCount;
-    const uint32_t tail = ReadIndex(handle, kTransmit.Tail);
-    const uint32_t head = ReadIndex(handle, kTransmit.Head);
+    const uint32_t tail = _VekReadRingRegister(handle, kTransmit.Tail);
+    const uint32_t head = _VekReadRingRegister(handle, kTransmit.Head);
     if (tail >= size || head >= size) return 0;
     return head > tail ? head - tail : size - (tail - head);
 }
@@ -264,7 +256,7 @@ VEK_STATUS TransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue, con
 // For the operations on many packets; they move none when this fails.
 VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, uint32_t* tail, uint32_t* count) {
     const v12x_ring& ring = V12xOf(handle)->Transmit;
-    *tail = ReadIndex(handle, kTransmit.Tail);
+    *tail = _VekReadRingRegister(handle, kTransmit.Tail);
     if (*tail < ring.DescriptorCount) return VEK_SUCCESS;
     *count = 0;
     return ring.Address == nullptr ? VEK_RESOURCE_UNAVAILABLE : VEK_HARDWARE_FAILURE;
@@ -308,8 +300,9 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
 
     // A tail that catches up with the head makes a full ring look empty.
     const v12x_ring& ring = V12xOf(handle)->Transmit;
-    if (*count == ring.DescriptorCount || (*count != 0 && (tail + *count) % ring.DescriptorCount ==
-                                                              ReadIndex(handle, kTransmit.Head))) {
+    if (*count == ring.DescriptorCount ||
+        (*count != 0 &&
+         (tail + *count) % ring.DescriptorCount == _VekReadRingRegister(handle, kTransmit.Head))) {
         --*count;
     }
     MoveTail(handle, (tail + *count) % ring.DescriptorCount);

@@ -7,9 +7,9 @@
 #include "module6/hardware/jorsk_osdep.h"
 #include "module6/jorsk_adapter.h"
 #include "module6/jorsk_offloads.h"
-#include "registers/confirmed_read.h"
 #include "storage/image_helpers.h"
 #include "traffic/descriptors.h"
+#include "traffic/ring_positions.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {
@@ -89,14 +89,6 @@ void Put(VEK_JORSK_TX_QUEUE& ring, uint32_t index, const VEK_JORSK_TX_DESCRIPTOR
 bool IsInFlight(const VEK_JORSK_TX_DESCRIPTOR& descriptor) {
     const bool used = (descriptor.Address | descriptor.Length | descriptor.Flags) != 0;
     return used && !GetBits(descriptor.Flags, JORSK_TX_FLAGS_DONE);
-}
-
-// UINT32_MAX for a queue without that word.
-uint32_t WrittenBackHead(const VEK_JORSK_TX_QUEUE& ring) {
-    uint32_t head = UINT32_MAX;
-    if (ring.HeadWriteback != nullptr)
-        VekKernelToUserMemcpy(&head, ring.HeadWriteback, sizeof head);
-    return head;
 }
 
 void AddFrameTag(VEK_ADAPTER_HANDLE handle, VEK_JORSK_TX_DESCRIPTOR* descriptor) {
@@ -193,13 +185,11 @@ VEK_STATUS Reclaim(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t kept, uin
     uint32_t clean = 0;
     if (method == JORSK_METHOD_HEAD_AND_TAIL) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head/Tail position for TX resource count\n");
-        uint32_t head = UINT32_MAX;
-        (void)_VekReadConfirmedMacRegister32(handle, JORSK_TX_HEAD(queue), &head);
-        status = CleanByHead(ring, head, &clean);
+        status = CleanByHead(ring, _VekReadRingRegister(handle, JORSK_TX_HEAD(queue)), &clean);
     } else if (method == JORSK_METHOD_HEAD_WRITEBACK) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
-        status = CleanByHead(ring, WrittenBackHead(ring), &clean);
+        status = CleanByHead(ring, _VekReadWrittenHead(ring.HeadWriteback), &clean);
     } else {
         clean = CleanByDescriptors(ring);
     }
@@ -558,7 +548,7 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
                          handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK;
     const bool sent = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kCompletionPauseUs, [&] {
         // A tail register that missed its write would say that everything was sent.
-        if (by_head) return WrittenBackHead(ring) == ring.NextToUse;
+        if (by_head) return _VekReadWrittenHead(ring.HeadWriteback) == ring.NextToUse;
         return GetBits(Fetch(ring, last).Flags, JORSK_TX_FLAGS_DONE) != 0;
     });
     return sent ? VEK_SUCCESS : VEK_TRANSMIT_TIMEOUT;

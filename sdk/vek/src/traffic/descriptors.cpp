@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "traffic/dma_copy.h"
-#include "vek/operations.h"
 #include "vek/os.h"
 
 namespace {
@@ -64,9 +63,4 @@ void _VekDumpDescriptor(const void* local, uint32_t type) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, " %s.LowDword:\t%08X %s.HighDword:\t%08X\n",
                       names[i].Low, dwords[i][0], names[i].High, dwords[i][1]);
     }
-}
-
-void _VekMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t tail_register, uint32_t tail) {
-    if (VekWriteMacRegister32(handle, tail_register, tail) == VEK_SUCCESS) return;
-    (void)VekWriteMacRegister32(handle, tail_register, tail);
 }

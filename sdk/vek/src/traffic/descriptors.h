@@ -2,8 +2,6 @@
 #pragma once
 #include <cstdint>
 
-#include "vek/records.h"
-
 // With `direct` 1 and DMA memory mapped into the process the caller works in place: the read
 // returns `descriptor` and the write does nothing. Otherwise both copy, and the read returns
 // `local`.
@@ -11,7 +9,3 @@ void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t d
 void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct);
 void* _VekGetDescriptorAddress(void* descriptor, uint32_t type);
 void _VekDumpDescriptor(const void* local, uint32_t type);
-
-// Hands a transmit ring's descriptors up to `tail` over, and says it again when that is refused:
-// descriptors that the controller was never told of would wait for good, and the queue with them.
-void _VekMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t tail_register, uint32_t tail);

@@ -53,7 +53,7 @@ uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
     }
     // Without a packet behind them only the head tells whether they wait.
     if (contexts != 0) {
-        const uint32_t head = K30xReadIndex(handle, control->head_register);
+        const uint32_t head = _VekReadRingRegister(handle, control->head_register);
         if (head >= control->descriptor_count) return 0;
         counted = (head > control->next_to_use ? 0 : control->descriptor_count) + head -
                   control->next_to_use;
@@ -64,7 +64,7 @@ uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control
 VEK_STATUS CountFromHead(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
                          uint32_t head, uint32_t* free) {
     const uint32_t size = control->descriptor_count;
-    const uint32_t tail = K30xReadIndex(handle, control->tail_register);
+    const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
     if (head >= size || tail >= size) return VEK_HARDWARE_FAILURE;
     *free = (head > tail ? 0 : size) + head - tail - 1;
     VekDebugPrint(VEK_TRACE_TRANSMIT,
@@ -91,11 +91,11 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) 
     }
     if (method != K30X_METHOD_HEAD_WRITEBACK) {
         VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head/Tail position for TX resource count\n");
-        const uint32_t head = K30xReadIndex(handle, control->head_register);
+        const uint32_t head = _VekReadRingRegister(handle, control->head_register);
         return CountFromHead(handle, control, queue, head, free);
     }
     VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head-Writeback to calculate TX resource count\n");
-    const uint32_t head = K30xReadHeadWriteback(control);
+    const uint32_t head = _VekReadWrittenHead(control->head_writeback);
     if (head < control->descriptor_count) return CountFromHead(handle, control, queue, head, free);
     VekDebugPrint(VEK_TRACE_TRANSMIT,
                   "Invalid value read from head writeback: Head = 0x%x, Descriptors 0x%x\n", head,

@@ -6,8 +6,8 @@
 
 #include "module0/k30x_adapter.h"
 #include "module0/traffic/k30x_ring_records.h"
-#include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
+#include "traffic/ring_positions.h"
 #include "vek/registers.h"
 
 // Word 2 of a transmit descriptor.
@@ -85,21 +85,6 @@ inline VEK_K30X_DESCRIPTOR K30xReadDescriptor(VEK_K30X_DESCRIPTOR* in_ring) {
 
 inline void K30xWriteDescriptor(VEK_K30X_DESCRIPTOR* in_ring, const VEK_K30X_DESCRIPTOR& value) {
     _VekWriteDescriptor(in_ring, &value, K30X_SHORT_DESCRIPTOR, 0);
-}
-
-// A head or a tail; all ones, which is neither, if it cannot be read. A lost reading of 0 would
-// have frames in flight overwritten.
-inline uint32_t K30xReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
-    uint32_t index = UINT32_MAX;
-    (void)_VekReadConfirmedMacRegister32(handle, offset, &index);
-    return index;
-}
-
-inline uint32_t K30xReadHeadWriteback(const VEK_K30X_TX_CONTROL* control) {
-    if (VekIsMapToUserEnabled()) return __atomic_load_n(control->head_writeback, __ATOMIC_ACQUIRE);
-    uint32_t head = UINT32_MAX;
-    VekKernelToUserMemcpy(&head, control->head_writeback, sizeof head);
-    return head;
 }
 
 inline void K30xTraceDescriptor(const char* title, const VEK_K30X_DESCRIPTOR& descriptor) {

@@ -124,7 +124,7 @@ VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t pol
     const bool sent = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
         // A tail register that missed its write would say that everything was sent.
         if (handle->TransmitResourceMethod == K30X_METHOD_HEAD_WRITEBACK) {
-            return K30xReadHeadWriteback(control) == next;
+            return _VekReadWrittenHead(control->head_writeback) == next;
         }
         return (K30xReadDescriptor(&control->ring[last]).Word[3] & K30X_TX_DONE) != 0;
     });
@@ -180,7 +180,7 @@ VEK_STATUS FillRing(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uin
     }
 
     const uint32_t kind = K30X_LOADED_UNSENT | (batch.ForWholeRing ? K30X_LOADED_FOR_GOOD : 0);
-    uint32_t index = K30xReadIndex(handle, control->tail_register);
+    uint32_t index = _VekReadRingRegister(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         for (uint32_t packet = 0; packet < batch.Packets; ++packet) {
             (void)_VekReleaseTransmitBuffer(handle, &batch.Buffers[packet], queue);
@@ -280,7 +280,7 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     // A tail that went all the way round would say that the ring is empty.
     const uint32_t most = std::min(*count, control->descriptor_count - 1);
-    uint32_t index = K30xReadIndex(handle, control->tail_register);
+    uint32_t index = _VekReadRingRegister(handle, control->tail_register);
     if (index >= control->descriptor_count) {
         return VekTraceFailure(
             VEK_HARDWARE_FAILURE, VEK_TRACE_TRANSMIT,

@@ -1,5 +1,6 @@
 #include "module3/traffic/lorvex_queues.h"
 
+#include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_register_access.h"
@@ -8,7 +9,6 @@
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/virtual/lorvex_virtual_rings.h"
-#include "registers/confirmed_read.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 
@@ -70,9 +70,7 @@ void ProgramTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uin
 
 // A lost reading would have a ring programmed anew, and the frames in it lost.
 uint32_t ReadConfirmed(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
-    uint32_t value = 0;
-    (void)_VekReadConfirmedMacRegister32(handle, offset, &value);
-    return value;
+    return lorvex_read_confirmed_reg(_VekLorvexHw(handle), offset);
 }
 
 bool IsUsable(VEK_STATUS allocation) {

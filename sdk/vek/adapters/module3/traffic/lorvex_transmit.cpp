@@ -6,7 +6,7 @@
 #include "module3/traffic/lorvex_offload_descriptors.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_txrx_V128_rev0.h"
-#include "registers/confirmed_read.h"
+#include "traffic/ring_positions.h"
 #include "traffic/shared_word.h"
 
 namespace {
@@ -57,23 +57,14 @@ bool CountsByHead(VEK_ADAPTER_HANDLE handle) {
            handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_AND_TAIL;
 }
 
-// A head or a tail; all ones, which is neither, if it cannot be read. A lost reading of 0 would
-// have frames in flight overwritten.
-uint32_t ReadIndex(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
-    uint32_t index = UINT32_MAX;
-    (void)_VekReadConfirmedMacRegister32(handle, offset, &index);
-    return index;
-}
-
 uint32_t ReadHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
-    if (!UsesHeadWriteback(handle)) return ReadIndex(handle, ring.transmit.head_register);
-    uint32_t head = UINT32_MAX;  // stays so when the request is lost
-    VekKernelToUserMemcpy(&head, ring.transmit.head_writeback, sizeof head);
-    return head;
+    if (!UsesHeadWriteback(handle))
+        return _VekReadRingRegister(handle, ring.transmit.head_register);
+    return _VekReadWrittenHead(ring.transmit.head_writeback);
 }
 
 uint32_t ReadTail(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
-    return ReadIndex(handle, ring.transmit.tail_register);
+    return _VekReadRingRegister(handle, ring.transmit.tail_register);
 }
 
 void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail) {
@@ -85,7 +76,7 @@ void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail)
 // index. The head that it writes back would not do: only some methods have it.
 uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t tail) {
     const uint32_t count = ring.transmit.count;
-    const uint32_t head = ReadIndex(handle, ring.transmit.head_register);
+    const uint32_t head = _VekReadRingRegister(handle, ring.transmit.head_register);
     if (tail >= count || head >= count) return 0;
     return (tail < head ? 0 : count) + head - tail;
 }

@@ -8,8 +8,8 @@
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/traffic/brenq_transmit_descriptors.h"
-#include "registers/confirmed_read.h"
 #include "traffic/descriptors.h"
+#include "traffic/ring_positions.h"
 #include "traffic/transmit_buffers.h"
 #include "vek/registers.h"
 
@@ -33,25 +33,12 @@ void WriteSlot(const brenq_queue_ring& ring, uint32_t slot, const BRENQ_SLOT& de
     _VekWriteDescriptor(_VekBrenqRingSlot(ring, slot), &descriptor, BRENQ_ONE_SLOT, 0);
 }
 
-uint32_t ReadHead(const brenq_queue_ring& ring) {
-    uint32_t head = UINT32_MAX;  // stays so when the request is lost
-    VekKernelToUserMemcpy(&head, ring.transmit.head_writeback, sizeof head);
-    return head;
-}
-
-// All ones if it cannot be read. A lost reading of 0 would have frames in flight overwritten.
-uint32_t ReadTailRegister(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    uint32_t tail = UINT32_MAX;
-    (void)_VekReadConfirmedMacRegister32(handle, BRENQ_TX_TAIL(queue), &tail);
-    return tail;
-}
-
 VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue,
                     uint32_t* tail) {
-    *tail = ReadTailRegister(handle, queue);
+    *tail = _VekReadRingRegister(handle, BRENQ_TX_TAIL(queue));
     if (*tail < ring.count) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_ERROR, "Index was invalid at %d re-reading Tail Offset\n", *tail);
-    *tail = ReadTailRegister(handle, queue);
+    *tail = _VekReadRingRegister(handle, BRENQ_TX_TAIL(queue));
     return *tail < ring.count ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
 }
 
@@ -84,7 +71,7 @@ BRENQ_SLOT DataDescriptor(bool end_of_packet, bool report_status) {
 VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
                        uint32_t* available) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head-Writeback to calculate TX resource count\n");
-    const uint32_t head = ReadHead(*ring);
+    const uint32_t head = _VekReadWrittenHead(ring->transmit.head_writeback);
     if (head >= ring->count) {
         VekDebugPrint(
             VEK_TRACE_DESCRIPTORS,
@@ -425,7 +412,8 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
     const uint32_t last = (next != 0 ? next : ring->count) - 1;
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, uint64_t{polls} + 1, 1, [&] {
         // A tail register that missed its write would say that everything was sent.
-        if (UsesHeadWriteback(handle)) return ReadHead(*ring) == next;
+        if (UsesHeadWriteback(handle))
+            return _VekReadWrittenHead(ring->transmit.head_writeback) == next;
         return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;

@@ -41,6 +41,7 @@ constexpr uint32_t EVENT_ENTRIES = 32;
 constexpr uint64_t EVENT_VALID = 1ull << 63;
 constexpr uint32_t COMPLETION_VALID = Bit(31);
 constexpr uint32_t COMPLETION_TRANSMIT = Bit(24);
+constexpr uint32_t COMPLETION_ERROR = Bit(16);
 constexpr uint32_t COMPLETION_CONTROL = Bit(8);
 
 // Fields of the entries of all rings.
@@ -245,13 +246,19 @@ bool IsAddressed(FUNCTION& function, MACHINE_FRAME frame) {
             Cell(function, ADDRESS_LOW) == MachineGetBig(&frame[2], 4));
 }
 
+// A frame that is longer than its buffer uses the entry up all the same.
 void Receive(FUNCTION& function, MACHINE_FRAME frame) {
     std::optional<PACKET_QP>& qp = QueuesOf(function).Packets;
     if (!qp || (PortCell(function, RECEIVE_ON) & 1) == 0 || !IsAddressed(function, frame)) return;
     WORK_RING ring = qp->Receive;
     const std::optional<ENTRY_WORDS> entry = Fetch(function, ring);
-    if (!entry || frame.size() > RECEIVE_LENGTH.Of(entry->Words) ||
-        !MachineDmaWrite(function.Device, RECEIVE_ADDRESS.Of(entry->Words), frame.data(),
+    if (!entry) return;
+    if (frame.size() > RECEIVE_LENGTH.Of(entry->Words)) {
+        qp->Receive = ring;
+        CompletePacket(function, COMPLETION_ERROR);
+        return;
+    }
+    if (!MachineDmaWrite(function.Device, RECEIVE_ADDRESS.Of(entry->Words), frame.data(),
                          frame.size())) {
         return;
     }

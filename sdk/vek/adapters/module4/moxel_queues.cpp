@@ -216,12 +216,14 @@ void CollectNicCqes(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_CQ* cq) {
         (void)_VekCopyToDma(static_cast<uint8_t*>(cq->Ring) + cq->Index * sizeof kNone, kNone,
                             sizeof kNone);
         cq->Index = (cq->Index + 1) % cq->Count;
-        if (GetBits(state, NIC_CQE_ERROR) != 0) continue;
+        const bool failed = GetBits(state, NIC_CQE_ERROR) != 0;
         if (GetBits(state, NIC_CQE_TRANSMIT) != 0) {
+            if (failed) continue;
             VekDebugPrint(VEK_TRACE_TRANSMIT | VEK_TRACE_DIAGNOSTICS, "Transmit CQE found\n");
             ++queue->Transmitted;
         } else {
-            queue->ReceivedLengths[queue->ReceiveProducer] = GetBits(state, NIC_CQE_LENGTH);
+            queue->ReceivedLengths[queue->ReceiveProducer] =
+                failed ? 0 : GetBits(state, NIC_CQE_LENGTH);
             queue->ReceiveProducer = (queue->ReceiveProducer + 1) % MOXEL_RING_ENTRIES;
         }
     }
@@ -230,11 +232,19 @@ void CollectNicCqes(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_CQ* cq) {
     _VekMoxelAcknowledgeCompletions(handle, cq->Id, taken);
 }
 
+// A packet that came with an error has used up its slot too, which goes back when its turn comes.
 uint32_t CountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
-    const VEK_MOXEL_QUEUE& queue = *_VekMoxelInterface(handle)->Queues;
+    VEK_MOXEL_QUEUE& queue = *_VekMoxelInterface(handle)->Queues;
     CollectNicCqes(handle, queue.ReceiveCq);
-    return (queue.ReceiveProducer + MOXEL_RING_ENTRIES - queue.ReceiveConsumer) %
-           MOXEL_RING_ENTRIES;
+    uint32_t count = 0;
+    for (uint32_t slot = queue.ReceiveConsumer; slot != queue.ReceiveProducer;) {
+        if (queue.ReceivedLengths[slot] != 0) ++count;
+        slot = (slot + 1) % MOXEL_RING_ENTRIES;
+        if (count != 0) continue;
+        queue.ReceiveConsumer = slot;
+        _VekMoxelAnnounceReceives(handle, queue.QpId, 1);
+    }
+    return count;
 }
 
 // ---- The control QP
@@ -586,6 +596,12 @@ VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "receive CQE found\n");
     *length = moxel->Queues->ReceivedLengths[moxel->Queues->ReceiveConsumer];
     return VEK_SUCCESS;
+}
+
+void _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    const SPIN_LOCK_HELD held(&moxel->CompletionLock);
+    CollectNicCqes(handle, moxel->Queues->SendCq);
 }
 
 void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle) {

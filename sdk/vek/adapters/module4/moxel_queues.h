@@ -62,9 +62,9 @@ struct VEK_MOXEL_QUEUE {
     uint64_t ContextPhysical;
 
     // What the entries of the NIC CQ have said.
-    uint32_t Transmitted;      // completions that nobody has waited for
-    uint32_t ReceiveProducer;  // the slot of the next packet that comes
-    uint16_t ReceivedLengths[MOXEL_RING_ENTRIES];
+    uint32_t Transmitted;                          // completions that nobody has waited for
+    uint32_t ReceiveProducer;                      // the slot of the next packet that comes
+    uint16_t ReceivedLengths[MOXEL_RING_ENTRIES];  // 0: with an error
 
     bool TransmitUnitOff;      // switched off since the start
     uint32_t SentSinceSwitch;  // of that unit; while it is off, these are waiting
@@ -107,6 +107,8 @@ VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
 // no completion came.
 VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                          uint8_t check_event, uint32_t reserved, uint32_t timeout);
+// Takes them out of the controller's ring, and keeps them for the waits.
+void _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle);
 // Those that nobody has waited for, and that the next wait would take for its own.
 void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle);
 // Up to 5 ms for the oldest packet. *length changes only when there is one.

@@ -394,7 +394,7 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
             *count = std::min(*count, FreeResources(handle, queue));
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
-    _VekMoxelForgetTransmitCompletions(handle);
+    _VekMoxelCollectCompletions(handle);
     // The controller cannot tell a full ring from an empty one.
     const uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
     for (*count = 0; *count < wanted; ++*count) {

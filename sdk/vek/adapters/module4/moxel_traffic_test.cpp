@@ -228,6 +228,32 @@ TEST(MoxelTraffic, PacketsKeepTheirOrderAndBuffersWhateverIsSentMeanwhile) {
     }
 }
 
+TEST(MoxelTraffic, APacketWithAnErrorIsPassedOverAndShiftsNoLaterOne) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    for (int round = 0; round < 40; ++round) {  // more than the ring has slots
+        for (const uint32_t size : {5000, 70, 5000, 80})
+            MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(size)));
+        uint32_t count = 0;
+        ASSERT_EQ(VekGetReceiveResourceCountOnQueue(bench.Handle, 0, &count), VEK_SUCCESS);
+        ASSERT_EQ(count, 2u);
+        for (const uint32_t size : {70, 80})
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
+    }
+}
+
+TEST(MoxelTraffic, EveryPacketOfTwoBurstsCanBeWaitedFor) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle);
+    for (uint32_t count : {20, 1})
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+    for (int i = 0; i < 21; ++i) {
+        ASSERT_EQ(
+            _VekMoxelWaitForNicCompletion(bench.Handle, _VekMoxelNicBaseId(bench.Handle), 1, 0, 0),
+            VEK_SUCCESS);
+    }
+}
+
 TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopNothing) {
     MOXEL_BENCH bench;
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off

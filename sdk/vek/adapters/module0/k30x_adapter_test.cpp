@@ -179,6 +179,7 @@ TEST(K30xAdapter, OnlyAnAdapterForTrafficIsMarkedAndShutDown) {
     } cases[] = {
         {VEK_DEVICE_K307_T1, 0x5820, 1u << 27},
         {VEK_DEVICE_K363_T1, 0x5B50, 1u << 3},
+        {VEK_DEVICE_K364_T1, 0x5B50, 1u << 3},
         {VEK_DEVICE_K462_T1, 0x18, 1u << 28},
     };
     for (const auto& c : cases) {
@@ -191,6 +192,7 @@ TEST(K30xAdapter, OnlyAnAdapterForTrafficIsMarkedAndShutDown) {
         const auto marked = [&] {
             const uint32_t value = bench.Register(c.reg);
             bench.Set(c.reg, value);  // a look at the semaphore takes it
+            EXPECT_TRUE(c.reg != 0x5B50 || (value & 1) == 0);
             return (value & c.bit) != 0;
         };
         ASSERT_EQ(bench.Open(), VEK_SUCCESS);

@@ -59,9 +59,14 @@ void _VekK30xWriteRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t 
 
 VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                   uint32_t set) {
+    // Of the semaphore only one reading: a second would find it taken by the first, and writing
+    // that back would keep it from everybody.
+    const bool once = offset == DOVRA_SWSM;
     uint32_t value = 0;
-    const VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, offset, &value);
+    const VEK_STATUS status =
+        (once ? VekReadMacRegister32 : _VekReadConfirmedMacRegister32)(handle, offset, &value);
     if (status != VEK_SUCCESS) return status;
+    if (once && value == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;
     return VekWriteMacRegister32(handle, offset, (value & ~clear) | set);
 }
 

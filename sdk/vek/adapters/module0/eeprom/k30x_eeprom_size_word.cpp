@@ -6,6 +6,7 @@
 #include "module0/eeprom/k30x_eeprom_detection.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "module0/hardware/common/dovra_manageability.h"
+#include "module0/k30x_register_access.h"
 #include "storage/eeprom_generic.h"
 
 namespace {
@@ -117,13 +118,7 @@ VEK_STATUS TakeOutLeftOverPatch(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS RunPatch(VEK_ADAPTER_HANDLE handle) {
-    // Read only once: a second reading would find the semaphore taken by the first, and writing
-    // that back would keep it from everybody.
-    uint32_t semaphore = 0;
-    VEK_STATUS status = VekReadMacRegister32(handle, DOVRA_SWSM, &semaphore);
-    if (status == VEK_SUCCESS && semaphore == UINT32_MAX) status = VEK_REGISTERS_UNREACHABLE;
-    if (status != VEK_SUCCESS) return status;
-    status = VekWriteMacRegister32(handle, DOVRA_SWSM, semaphore | SWSM_WAKE_FIRMWARE);
+    VEK_STATUS status = _VekK30xChangeRegister(handle, DOVRA_SWSM, 0, SWSM_WAKE_FIRMWARE);
     if (status != VEK_SUCCESS) return status;
     status = VekWriteMacRegister32(handle, DOVRA_HICR,
                                    DOVRA_HICR_FIRMWARE_RESET | DOVRA_HICR_FIRMWARE_RESET_EN);

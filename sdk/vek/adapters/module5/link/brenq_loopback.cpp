@@ -130,8 +130,12 @@ VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
     uint16_t& seid = _VekBrenqInterface(handle)->VebSeid;
     VekDebugPrint(VEK_TRACE_LOOPBACK, "Disable VEB.\n");
     if (seid == 0) return VEK_SUCCESS;
-    if (brenq_aq_get_veb_params(hw, seid, nullptr, nullptr, nullptr, nullptr, nullptr) !=
-        BRENQ_SUCCESS) {
+    const auto is_found = [&] {
+        return brenq_aq_get_veb_params(hw, seid, nullptr, nullptr, nullptr, nullptr, nullptr) ==
+               BRENQ_SUCCESS;
+    };
+    // Asked once more after a failure: a VEB that is not found stays for good.
+    if (!is_found() && !is_found()) {
         VekDebugPrint(VEK_TRACE_LOOPBACK, "WARNING: Cannot find specified VEB with SEID: 0x%X.\n",
                       seid);
     } else if (brenq_aq_delete_element(hw, seid) != BRENQ_SUCCESS) {

@@ -147,6 +147,7 @@ TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
             EXPECT_EQ(ModeOf(bench.Handle), 0u);
             EXPECT_EQ(ModelRegister(bench.Device, kMacSetup), 0u);
             EXPECT_EQ(ModelRegister(bench.Device, 0x8E040), 1u);
+            EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
         });
     }
 }

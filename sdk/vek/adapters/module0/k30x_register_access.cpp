@@ -63,11 +63,13 @@ VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, ui
     // that back would keep it from everybody.
     const bool once = offset == DOVRA_SWSM;
     uint32_t value = 0;
-    const VEK_STATUS status =
+    VEK_STATUS status =
         (once ? VekReadMacRegister32 : _VekReadConfirmedMacRegister32)(handle, offset, &value);
     if (status != VEK_SUCCESS) return status;
     if (once && value == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;
-    return VekWriteMacRegister32(handle, offset, (value & ~clear) | set);
+    value = (value & ~clear) | set;
+    status = VekWriteMacRegister32(handle, offset, value);
+    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, offset, value);
 }
 
 void _VekK30xSetBits(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bits) {

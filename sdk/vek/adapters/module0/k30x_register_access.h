@@ -12,7 +12,8 @@ constexpr uint32_t K30X_AUXILIARY_REGION_SIZE = 0x4000;
 // ---- Through the adapter's slots, for steps that go on after a failure
 
 void _VekK30xWriteRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
-// Clears bits, then sets others, in one write; nothing is written after a failed read.
+// Clears bits, then sets others, in one write, which is tried once more after a failure; nothing is
+// written after a failed read.
 VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                   uint32_t set);
 void _VekK30xSetBits(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bits);

@@ -208,6 +208,22 @@ TEST(K30xLoopback, ThePhyTellsWhetherItIsEnteredOrLeft) {
     }
 }
 
+TEST(K30xLoopback, NoLostRequestPassesForItsEnd) {
+    for (const uint16_t device : {VEK_DEVICE_K302_F1, VEK_DEVICE_K390_S1}) {
+        SCOPED_TRACE(testing::Message() << std::hex << device);
+        K30X_OPEN_BENCH bench(device, "", kTrafficFlags, kDriverMode);
+        FailEachStep({MACHINE_REQUEST}, [&](FAILING_STEP& step) {
+            ASSERT_EQ(K30xStartInLoopback(bench.Handle, VEK_LOOPBACK_MAC), VEK_SUCCESS);
+            VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_NONE, VEK_SPEED_1G);
+            step.Arm();
+            const VEK_STATUS status = VekResetLink(bench.Handle, &settings, nullptr);
+            step.Disarm();
+            EXPECT_TRUE(status != VEK_SUCCESS ||
+                        SettledState(bench.Handle).LoopbackMode == VEK_LOOPBACK_NONE);
+        });
+    }
+}
+
 TEST(K30xLoopback, ItsWaitsHaveAnEnd) {
     VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_PHY, VEK_SPEED_1G);
     {

@@ -191,17 +191,20 @@ uint32_t StateOfNicCqe(const VEK_MOXEL_CQ& cq, uint32_t index) {
     return state;
 }
 
-// Moves Index to the next filled entry.
+bool IsFilled(const VEK_MOXEL_CQ& cq, uint32_t index) {
+    return GetBits(StateOfNicCqe(cq, index), CQE_VALID) != 0;
+}
+
+// Whether there is an entry at Index. After an overrun Index first moves to the oldest one, which
+// has an empty one before it.
 bool FindNicCqe(VEK_MOXEL_CQ* cq) {
-    const uint32_t places = cq->Overrun ? cq->Count : 1;
-    for (uint32_t i = 0; i < places; ++i) {
-        const uint32_t index = (cq->Index + i) % cq->Count;
-        if (GetBits(StateOfNicCqe(*cq, index), CQE_VALID) == 0) continue;
-        cq->Index = index;
-        cq->Overrun = false;
-        return true;
+    for (uint32_t i = 0; cq->Overrun && i < cq->Count; ++i) {
+        const uint32_t next = (cq->Index + 1) % cq->Count;
+        // In this order, for the controller may be filling them.
+        cq->Overrun = !IsFilled(*cq, next) || IsFilled(*cq, cq->Index);
+        cq->Index = next;
     }
-    return false;
+    return IsFilled(*cq, cq->Index);
 }
 
 // The controller fills the entries in turn and does not wait until somebody has taken them. A

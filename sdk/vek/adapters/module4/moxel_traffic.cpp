@@ -245,9 +245,11 @@ void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
 // ---- Units and queues
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
+    // The packets that wait for the unit may overwrite the completions of those received so far.
+    if (queue != nullptr) _VekMoxelCollectCompletions(handle);
     const VEK_STATUS status = _VekMoxelWriteIndirectRegister(
         handle, _VekMoxelMacRegister(handle, MOXEL_TX_ENABLE), enable != 0);
-    VEK_MOXEL_QUEUE* queue = LiveQueue(handle, 0);
     if (status != VEK_SUCCESS || queue == nullptr) return status;
     if (enable != 0 || !queue->TransmitUnitOff) queue->SentSinceSwitch = 0;
     queue->TransmitUnitOff = enable == 0;

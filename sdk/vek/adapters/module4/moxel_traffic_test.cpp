@@ -254,16 +254,24 @@ TEST(MoxelTraffic, EveryPacketOfTwoBurstsCanBeWaitedFor) {
     }
 }
 
-TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopNothing) {
-    MOXEL_BENCH bench;
-    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off
-    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
-    for (uint32_t i = 0, count = 31; i < 3; ++i)
-        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
-    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
-    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-    MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(70)));
-    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopAndShiftNothing) {
+    for (uint32_t behind_them : {0, 31}) {
+        MOXEL_BENCH bench;
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off
+        ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+        const auto inject = [&](uint32_t size) {
+            MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(size)));
+        };
+        for (uint32_t i = 0, count = 31; i < 3; ++i)
+            ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+        inject(70);
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &behind_them), VEK_SUCCESS);
+        for (uint32_t size = 71; size < 100; ++size) inject(size);
+        EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        for (uint32_t size = 70; size < 100; ++size)
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
+    }
 }
 
 TEST(MoxelTraffic, AFrameThatComesDuringTheWaitDoesNotSpoilTheNextTransmit) {

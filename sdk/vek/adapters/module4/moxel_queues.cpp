@@ -252,22 +252,21 @@ uint32_t CountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
 
 // ---- The control QP
 
+// A second time only after a failure: what is not announced waits for good.
 VEK_STATUS RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
     uint32_t value = PutBits(0u, WQE_DOORBELL_QP, qp_id);
     value = PutBits(value, WQE_DOORBELL_SEND, send);
     value = PutBits(value, WQE_DOORBELL_COUNT, count);
-    return VekWriteMacRegister32(handle, WQE_DOORBELL, value);
+    const VEK_STATUS status = VekWriteMacRegister32(handle, WQE_DOORBELL, value);
+    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, WQE_DOORBELL, value);
 }
 
 void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     auto* ring = static_cast<CONTROL_WQE*>(moxel->ControlRing);
     if (!_VekCopyToDma(&ring[moxel->ControlProducer], &wqe, sizeof wqe)) return;
-    // A second time only after a failure: no start succeeds while an old object is left.
-    VEK_STATUS status = RingDoorbell(handle, moxel->Port, true, 1);
-    if (status != VEK_SUCCESS) status = RingDoorbell(handle, moxel->Port, true, 1);
     // A command that was not announced leaves its place to the next, which would run it instead.
-    if (status != VEK_SUCCESS) return;
+    if (RingDoorbell(handle, moxel->Port, true, 1) != VEK_SUCCESS) return;
     moxel->ControlProducer = (moxel->ControlProducer + 1) % MOXEL_RING_ENTRIES;
 }
 

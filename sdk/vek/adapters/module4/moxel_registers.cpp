@@ -77,6 +77,7 @@ uint32_t _VekMoxelRead(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
 }
 
 void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
+    if (VekWriteMacRegister32(handle, offset, value) == VEK_SUCCESS) return;
     (void)VekWriteMacRegister32(handle, offset, value);
 }
 
@@ -86,6 +87,7 @@ uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
 }
 
 void _VekMoxelWriteIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
+    if (_VekMoxelWriteIndirectRegister(handle, reg, value) == VEK_SUCCESS) return;
     (void)_VekMoxelWriteIndirectRegister(handle, reg, value);
 }
 

@@ -47,7 +47,8 @@ VEK_STATUS _VekMoxelWriteIndirectRegister(VEK_ADAPTER_HANDLE handle, uint32_t re
 // For a value that is written back or decides something: neither 0 nor all ones of a lost access.
 VEK_STATUS _VekMoxelReadConfirmedIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t* value);
 
-// The module's own accesses, whose failure is passed over: a read then gives 0.
+// The module's own accesses. A read that fails gives 0; a write that fails is tried once more, and
+// then passed over.
 uint32_t _VekMoxelRead(VEK_ADAPTER_HANDLE handle, uint32_t offset);
 void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg);

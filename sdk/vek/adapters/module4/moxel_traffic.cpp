@@ -5,6 +5,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_queues.h"
 #include "module4/moxel_registers.h"
+#include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
 
@@ -62,8 +63,7 @@ uint32_t FreeResources(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
 }
 
 void StoreWqe(void* ring, uint32_t slot, const void* wqe) {
-    VekUserToKernelMemcpy(static_cast<uint8_t*>(ring) + slot * MOXEL_WQE_BYTES, wqe,
-                          MOXEL_WQE_BYTES);
+    (void)_VekCopyToDma(static_cast<uint8_t*>(ring) + slot * MOXEL_WQE_BYTES, wqe, MOXEL_WQE_BYTES);
 }
 
 // How many of the last slots the controller has not sent, because the transmit unit is off.

@@ -229,6 +229,9 @@ VEK_STATUS VekMoxelStartAdapter(VEK_ADAPTER_HANDLE handle) {
         (void)_VekMoxelDestroyQueues(handle);
         return status;
     }
+    // No packet can come yet. An event of these commands that a lost request has left in the ring
+    // would end every later wait for a transmit.
+    VekKernelMemset(moxel->EventQueue->Ring, 0, moxel->EventQueue->Count * sizeof(uint64_t));
     moxel->TxQueueCount = moxel->RxQueueCount = 1;
     handle->Started = 1;
 

@@ -128,10 +128,10 @@ TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
     }
 }
 
-TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStartOrReset) {
+TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStartOrResetAndNoEvent) {
     for (const bool reset : {false, true}) {
         const FAILURE_PLAN plan = {
-            .Event = MACHINE_REQUEST, .Stride = reset ? 1u : 5u, .Last = reset ? 45u : 200u};
+            .Event = MACHINE_REQUEST, .Stride = reset ? 1u : 3u, .Last = reset ? 45u : 200u};
         FailEachStep(plan, [&](FAILING_STEP& step) {
             MOXEL_BENCH bench(4, 0, kDriverMode);
             bench.ExpectLeftovers = reset;  // what a lost request should have freed
@@ -141,7 +141,9 @@ TEST(MoxelAdapter, ALostAccessLeavesNoObjectOfAFailedStartOrReset) {
             const bool started = start(bench.Handle) == VEK_SUCCESS;
             EXPECT_TRUE(step.Disarm() || started);
             EXPECT_EQ(MoxelModelQueueObjects(bench.Device), started ? 4u : 0u);
-            EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+            StartMoxelTraffic(bench.Handle);
+            for (int i = 0; i < 33; ++i)  // once round the events
+                ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
         });
     }
 }

@@ -5,7 +5,7 @@
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_function_table.h"
-#include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 #include "vek/pci.h"
 
 namespace {
@@ -59,17 +59,14 @@ void _VekK30xWriteRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t 
 
 VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
                                   uint32_t set) {
-    // Of the semaphore only one reading: a second would find it taken by the first, and writing
-    // that back would keep it from everybody.
-    const bool once = offset == DOVRA_SWSM;
+    if (offset != DOVRA_SWSM) return _VekChangeMacRegister32(handle, offset, clear, set);
+    // A second reading would find the semaphore taken by the first, and writing that back would
+    // keep it from everybody.
     uint32_t value = 0;
-    VEK_STATUS status =
-        (once ? VekReadMacRegister32 : _VekReadConfirmedMacRegister32)(handle, offset, &value);
+    const VEK_STATUS status = VekReadMacRegister32(handle, offset, &value);
     if (status != VEK_SUCCESS) return status;
-    if (once && value == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;
-    value = (value & ~clear) | set;
-    status = VekWriteMacRegister32(handle, offset, value);
-    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, offset, value);
+    if (value == UINT32_MAX) return VEK_REGISTERS_UNREACHABLE;
+    return _VekWriteRepeatedMacRegister32(handle, offset, (value & ~clear) | set);
 }
 
 void _VekK30xSetBits(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bits) {

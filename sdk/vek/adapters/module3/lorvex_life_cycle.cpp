@@ -8,10 +8,10 @@
 #include "module3/link/lorvex_link_control.h"
 #include "module3/link/lorvex_loopback.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_ring_resources.h"
+#include "registers/repeated_write.h"
 #include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
 
@@ -84,7 +84,7 @@ VEK_STATUS Start(VEK_ADAPTER_HANDLE handle) {
 }
 
 void ResetLinkLogic(VEK_ADAPTER_HANDLE handle) {
-    (void)_VekLorvexChangeRegister(handle, LORVEX_CTRL, 0, LORVEX_CTRL_LINK_RESET);
+    (void)_VekChangeMacRegister32(handle, LORVEX_CTRL, 0, LORVEX_CTRL_LINK_RESET);
     VekDelayMilliseconds(1);
     (void)VekPoll(POLL_ORDER::PAUSE_THEN_READ, kLinkResetPolls, 1, [&] {
         return (_VekReadMacRegister32Value(handle, LORVEX_CTRL) & LORVEX_CTRL_LINK_RESET) == 0;
@@ -180,8 +180,8 @@ VEK_STATUS _VekLorvexSetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 }
 
 VEK_STATUS _VekLorvexSetExtendedControlFlag(VEK_ADAPTER_HANDLE handle, uint8_t set) {
-    return _VekLorvexChangeRegister(handle, LORVEX_EXTENDED_CTRL, EXTENDED_CTRL_IN_USE,
-                                    set == 1 ? EXTENDED_CTRL_IN_USE : 0);
+    return _VekChangeMacRegister32(handle, LORVEX_EXTENDED_CTRL, EXTENDED_CTRL_IN_USE,
+                                   set == 1 ? EXTENDED_CTRL_IN_USE : 0);
 }
 
 VEK_STATUS _VekLorvexResetTransmitRings(VEK_ADAPTER_HANDLE handle) {

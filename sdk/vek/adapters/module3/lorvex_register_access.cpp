@@ -2,7 +2,6 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
-#include "registers/confirmed_read.h"
 #include "vek/registers.h"
 
 namespace {
@@ -87,16 +86,6 @@ VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t
     const VEK_STATUS status = SelectByPort(handle, offset);
     if (status != VEK_SUCCESS) return status;
     return VekWritePort32(handle->IoBase + kDataPort, value) ? VEK_SUCCESS : VEK_IO_FAILURE;
-}
-
-VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
-                                    uint32_t set) {
-    uint32_t value = 0;
-    VEK_STATUS status = _VekReadConfirmedMacRegister32(handle, offset, &value);
-    if (status != VEK_SUCCESS) return status;
-    value = (value & ~clear) | set;
-    status = VekWriteMacRegister32(handle, offset, value);
-    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, offset, value);
 }
 
 VEK_STATUS _VekLorvexSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t register_method,

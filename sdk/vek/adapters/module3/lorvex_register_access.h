@@ -19,11 +19,6 @@ VEK_STATUS _VekLorvexReadMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t 
 VEK_STATUS _VekLorvexWriteMacRegister32ViaIo(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                              uint32_t value);
 
-// By the adapter's present way. What is lost is tried once more, and a register that cannot be read
-// is not written.
-VEK_STATUS _VekLorvexChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,
-                                    uint32_t set);
-
 // Method 1 is the I/O ports. The flash has no such way, but the registers' is changed all the same.
 VEK_STATUS _VekLorvexSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t register_method,
                                              uint32_t flash_method);

@@ -3,6 +3,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_registers.h"
 #include "module4/moxel_traffic.h"
+#include "registers/repeated_write.h"
 #include "traffic/dma_copy.h"
 
 namespace {
@@ -252,13 +253,12 @@ uint32_t CountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
 
 // ---- The control QP
 
-// A second time only after a failure: what is not announced waits for good.
+// What is not announced waits for good.
 VEK_STATUS RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
     uint32_t value = PutBits(0u, WQE_DOORBELL_QP, qp_id);
     value = PutBits(value, WQE_DOORBELL_SEND, send);
     value = PutBits(value, WQE_DOORBELL_COUNT, count);
-    const VEK_STATUS status = VekWriteMacRegister32(handle, WQE_DOORBELL, value);
-    return status == VEK_SUCCESS ? status : VekWriteMacRegister32(handle, WQE_DOORBELL, value);
+    return _VekWriteRepeatedMacRegister32(handle, WQE_DOORBELL, value);
 }
 
 void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {

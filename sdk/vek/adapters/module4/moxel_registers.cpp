@@ -2,6 +2,7 @@
 
 #include "module4/moxel_adapter.h"
 #include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -77,8 +78,7 @@ uint32_t _VekMoxelRead(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
 }
 
 void _VekMoxelWrite(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
-    if (VekWriteMacRegister32(handle, offset, value) == VEK_SUCCESS) return;
-    (void)VekWriteMacRegister32(handle, offset, value);
+    (void)_VekWriteRepeatedMacRegister32(handle, offset, value);
 }
 
 uint32_t _VekMoxelReadIndirect(VEK_ADAPTER_HANDLE handle, uint32_t reg) {

@@ -1,7 +1,7 @@
 #include "traffic/ring_positions.h"
 
 #include "registers/confirmed_read.h"
-#include "vek/operations.h"
+#include "registers/repeated_write.h"
 #include "vek/os.h"
 
 uint32_t _VekReadRingRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
@@ -17,6 +17,5 @@ uint32_t _VekReadWrittenHead(const void* head_writeback) {
 }
 
 void _VekMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t tail_register, uint32_t tail) {
-    if (VekWriteMacRegister32(handle, tail_register, tail) == VEK_SUCCESS) return;
-    (void)VekWriteMacRegister32(handle, tail_register, tail);
+    (void)_VekWriteRepeatedMacRegister32(handle, tail_register, tail);
 }

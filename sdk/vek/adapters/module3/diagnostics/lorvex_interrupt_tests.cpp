@@ -5,7 +5,7 @@
 #include "entry/test_frame.h"
 #include "families/interrupts.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
+#include "registers/repeated_write.h"
 #include "tulm/test_support.h"
 #include "vek/registers.h"
 
@@ -80,10 +80,10 @@ VEK_STATUS TestMsi(TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     uint8_t map[TULM_INTERRUPT_CAUSES];
     _TulmLorvexGetInterruptCauseMask(adapter, map);
-    (void)_VekLorvexChangeRegister(handle, INTERRUPT_CONTROL, 0, INTERRUPT_CONTROL_FOR_MSI);
+    (void)_VekChangeMacRegister32(handle, INTERRUPT_CONTROL, 0, INTERRUPT_CONTROL_FOR_MSI);
     const VEK_STATUS status =
         _TulmGenericTestMsiInterrupt(adapter, EICR, EICS, MASK_CLEAR, MASK_SET, map);
-    (void)_VekLorvexChangeRegister(handle, INTERRUPT_CONTROL, INTERRUPT_CONTROL_FOR_MSI, 0);
+    (void)_VekChangeMacRegister32(handle, INTERRUPT_CONTROL, INTERRUPT_CONTROL_FOR_MSI, 0);
     return status;
 }
 
@@ -200,11 +200,11 @@ VEK_STATUS _TulmLorvexTestMsiXInterruptsV129(TULM_ADAPTER_NODE* adapter) {
 VEK_STATUS TestVectors(TULM_ADAPTER_NODE* adapter) {
     if (adapter->InterruptTest.RowCount == 0) return VEK_FEATURE_NOT_SUPPORTED;
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    (void)_VekLorvexChangeRegister(handle, INTERRUPT_CONTROL, 0, INTERRUPT_CONTROL_FOR_MSIX);
+    (void)_VekChangeMacRegister32(handle, INTERRUPT_CONTROL, 0, INTERRUPT_CONTROL_FOR_MSIX);
     const VEK_STATUS status = VekGetMacType(handle) == VEK_MAC_V128
                                   ? _TulmLorvexTestMsiXInterruptsV128(adapter)
                                   : _TulmLorvexTestMsiXInterruptsV129(adapter);
-    (void)_VekLorvexChangeRegister(handle, INTERRUPT_CONTROL, INTERRUPT_CONTROL_FOR_MSIX, 0);
+    (void)_VekChangeMacRegister32(handle, INTERRUPT_CONTROL, INTERRUPT_CONTROL_FOR_MSIX, 0);
     return status;
 }
 

@@ -3,9 +3,9 @@
 #include "engine/receive_checks.h"
 #include "generic/loopback_steps.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "packets/tags.h"
 #include "packets/test_packet.h"
+#include "registers/repeated_write.h"
 #include "vek/registers.h"
 
 namespace {
@@ -136,8 +136,8 @@ VEK_STATUS _TulmLorvexTestNfsPacketType(TULM_ADAPTER_NODE* adapter,
     (void)VekStartAdapter(handle);
     EnterLoopback(adapter, parameters, settings, stop);
     RefreshMacAddress(adapter);
-    (void)_VekLorvexChangeRegister(handle, PACKET_TYPES, PutBits(0u, PACKET_TYPES_NFS, 3),
-                                   PutBits(0u, PACKET_TYPES_NFS, NFS_RECOGNISED));
+    (void)_VekChangeMacRegister32(handle, PACKET_TYPES, PutBits(0u, PACKET_TYPES_NFS, 3),
+                                  PutBits(0u, PACKET_TYPES_NFS, NFS_RECOGNISED));
     EnableUnits(adapter);
     const VEK_STATUS status = TestBothTypes(adapter, parameters, stop);
     SwitchUnitsOff(adapter);

@@ -7,8 +7,8 @@
 #include "module3/hardware/v345/lorvex_V345_copper.h"
 #include "module3/link/lorvex_loopback.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "registers/repeated_write.h"
 #include "traffic/shared_word.h"
 
 namespace {
@@ -235,7 +235,7 @@ VEK_STATUS _VekLorvexGetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, 
 
 VEK_STATUS _VekLorvexSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value) {
     const PAUSE_TIME_PLACE place = CurrentPauseTime(handle);
-    (void)_VekLorvexChangeRegister(handle, place.Register, 0, PutBits(0u, place.Field, value));
+    (void)_VekChangeMacRegister32(handle, place.Register, 0, PutBits(0u, place.Field, value));
     return VEK_SUCCESS;
 }
 
@@ -307,7 +307,7 @@ VEK_STATUS _VekLorvexSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
                                            on ? XS_CONTROL_LINE_LOOPBACK : 0);
     }
     if (on && state.LoopbackMode != VEK_LOOPBACK_NONE) return VEK_NOT_IMPLEMENTED;
-    (void)_VekLorvexChangeRegister(handle, LINE_CONTROL, LINE_CONTROL_LOOPBACK,
-                                   on ? LINE_CONTROL_LOOPBACK : 0);
+    (void)_VekChangeMacRegister32(handle, LINE_CONTROL, LINE_CONTROL_LOOPBACK,
+                                  on ? LINE_CONTROL_LOOPBACK : 0);
     return VEK_SUCCESS;
 }

@@ -9,8 +9,8 @@
 #include "module3/hardware/v129/lorvex_V129_link.h"
 #include "module3/link/lorvex_link_control.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/phy/lorvex_phy_access.h"
+#include "registers/repeated_write.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -162,7 +162,7 @@ bool IsSerialSfi(VEK_ADAPTER_HANDLE handle) {
 }
 
 void SwitchBits(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t bits, bool on) {
-    (void)_VekLorvexChangeRegister(handle, reg, bits, on ? bits : 0);
+    (void)_VekChangeMacRegister32(handle, reg, bits, on ? bits : 0);
 }
 
 void EnableLoopbacks(VEK_ADAPTER_HANDLE handle, bool on) {

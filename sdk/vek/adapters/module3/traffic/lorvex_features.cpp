@@ -6,10 +6,10 @@
 #include "adapter.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_filters.h"
 #include "module3/traffic/lorvex_security.h"
 #include "module3/traffic/lorvex_time_sync.h"
+#include "registers/repeated_write.h"
 #include "traffic/offload_defaults.h"
 
 namespace {
@@ -98,15 +98,14 @@ VEK_STATUS VekLorvexEnableRxFcoeFiltering(VEK_ADAPTER_HANDLE handle, uint8_t ena
         for (uint32_t entry = 0; entry < entries; ++entry) {
             (void)VekWriteMacRegister32(handle, FCOE_REDIRECTION(entry), 0);
         }
-        (void)_VekLorvexChangeRegister(handle, LORVEX_ETHER_TYPE_FILTER(FCOE_FILTER), FCOE_MATCH,
-                                       0);
-        (void)_VekLorvexChangeRegister(handle, FCOE_CONTROL, FCOE_CONTROL_ENABLE, 0);
+        (void)_VekChangeMacRegister32(handle, LORVEX_ETHER_TYPE_FILTER(FCOE_FILTER), FCOE_MATCH, 0);
+        (void)_VekChangeMacRegister32(handle, FCOE_CONTROL, FCOE_CONTROL_ENABLE, 0);
         return VEK_SUCCESS;
     }
     const VEK_STATUS status = FillRedirection(handle, entries);
     (void)VekWriteMacRegister32(handle, LORVEX_ETHER_TYPE_FILTER(FCOE_FILTER), FCOE_MATCH);
-    (void)_VekLorvexChangeRegister(handle, LORVEX_ETHER_TYPE_QUEUE(FCOE_FILTER), FCOE_QUEUE_CLEARED,
-                                   0);
+    (void)_VekChangeMacRegister32(handle, LORVEX_ETHER_TYPE_QUEUE(FCOE_FILTER), FCOE_QUEUE_CLEARED,
+                                  0);
     (void)VekWriteMacRegister32(handle, FCOE_CONTROL, FCOE_CONTROL_ENABLE);
     return status;
 }

@@ -9,8 +9,8 @@
 #include "adapter.h"
 #include "module3/hardware/v129/lorvex_strandel.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_byte_order.h"
+#include "registers/repeated_write.h"
 #include "vek/registers.h"
 
 namespace {
@@ -304,9 +304,9 @@ VEK_STATUS _VekLorvexSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, ui
     }
     uint32_t match = LORVEX_ETHER_TYPE_ENABLE | ETHER_TYPE_BCN;
     if (ether_type == ETHER_TYPE_BCN) {
-        (void)_VekLorvexChangeRegister(handle, BCN_TAG, 0, BCN_TAG_ETHER_TYPE);
-        (void)_VekLorvexChangeRegister(handle, BCN_CONTROL, BCN_CONTROL_CLEARED,
-                                       BCN_CONTROL_CLASSES);
+        (void)_VekChangeMacRegister32(handle, BCN_TAG, 0, BCN_TAG_ETHER_TYPE);
+        (void)_VekChangeMacRegister32(handle, BCN_CONTROL, BCN_CONTROL_CLEARED,
+                                      BCN_CONTROL_CLASSES);
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Queue %d and filter %d for BCN\n", queue, filter);
         match |= LORVEX_ETHER_TYPE_BCN;
     }
@@ -320,9 +320,9 @@ VEK_STATUS _VekLorvexEnableBcn(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (handle->MacType <= VEK_MAC_V128) {
         return enable != 0 ? VEK_FEATURE_NOT_SUPPORTED : VEK_SUCCESS;
     }
-    (void)_VekLorvexChangeRegister(handle, BCN_CONTROL, BCN_CONTROL_CLEARED,
-                                   enable == 1 ? BCN_CONTROL_CLASSES : 0);
-    if (enable == 1) (void)_VekLorvexChangeRegister(handle, BCN_TAG, 0, BCN_TAG_ETHER_TYPE);
+    (void)_VekChangeMacRegister32(handle, BCN_CONTROL, BCN_CONTROL_CLEARED,
+                                  enable == 1 ? BCN_CONTROL_CLASSES : 0);
+    if (enable == 1) (void)_VekChangeMacRegister32(handle, BCN_TAG, 0, BCN_TAG_ETHER_TYPE);
     return VEK_SUCCESS;
 }
 

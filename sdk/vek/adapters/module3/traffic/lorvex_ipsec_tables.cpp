@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_byte_order.h"
+#include "registers/repeated_write.h"
 #include "vek/registers.h"
 
 namespace {
@@ -249,7 +249,7 @@ void _VekLorvexClearIpSecTables(VEK_ADAPTER_HANDLE handle) {
     const uint32_t count = VekGetMaxIpSecSaCount(handle);
     for (uint32_t index = 0; index < count; ++index) {
         _VekLorvexWriteIpSecRxSpi(handle, &kNothing, index);
-        (void)_VekLorvexChangeRegister(handle, RX_MODE, RX_MODE_VALID, 0);
+        (void)_VekChangeMacRegister32(handle, RX_MODE, RX_MODE_VALID, 0);
         StageKey(handle, RX_KEY, RX_SALT, kNothing);
         VekIpSecStoreRxSaTableEntry(handle, index, LORVEX_IPSEC_KEY_TABLE);
         StageKey(handle, TX_KEY, TX_SALT, kNothing);

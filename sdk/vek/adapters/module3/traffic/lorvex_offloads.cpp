@@ -1,12 +1,12 @@
 #include "module3/traffic/lorvex_offloads.h"
 
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_filters.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_rss.h"
 #include "module3/traffic/lorvex_security.h"
 #include "module3/traffic/lorvex_time_sync.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -43,7 +43,7 @@ constexpr REGISTER_CHANGE kCoalescing[] = {
 };
 
 VEK_STATUS AddToFraming(VEK_ADAPTER_HANDLE handle, uint32_t bits) {
-    (void)_VekLorvexChangeRegister(handle, LORVEX_FRAMING, 0, bits);
+    (void)_VekChangeMacRegister32(handle, LORVEX_FRAMING, 0, bits);
     VekDelayMilliseconds(kFramingSettleMs);
     return VEK_SUCCESS;
 }
@@ -131,12 +131,12 @@ VEK_STATUS _VekLorvexEnableFcoeCrc(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 VEK_STATUS _VekLorvexEnableRsc(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (handle->MacType < VEK_MAC_V129) return VEK_SUCCESS;
     if (enable != 1) {
-        (void)_VekLorvexChangeRegister(handle, RX_COALESCING, RX_COALESCING_ENABLE, 0);
+        (void)_VekChangeMacRegister32(handle, RX_COALESCING, RX_COALESCING_ENABLE, 0);
         return VEK_SUCCESS;
     }
     (void)VekSetInterrupts(handle, 0);
     for (const REGISTER_CHANGE& change : kCoalescing) {
-        (void)_VekLorvexChangeRegister(handle, change.Register, change.Clear, change.Set);
+        (void)_VekChangeMacRegister32(handle, change.Register, change.Clear, change.Set);
     }
     return VEK_SUCCESS;
 }

@@ -3,12 +3,12 @@
 #include "module3/hardware/common/lorvex_glue.h"
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
 #include "module3/traffic/lorvex_receive.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/virtual/lorvex_virtual_rings.h"
+#include "registers/repeated_write.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 
@@ -34,7 +34,7 @@ void Put(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
 }
 
 void SetBits(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bits) {
-    (void)_VekLorvexChangeRegister(handle, offset, 0, bits);
+    (void)_VekChangeMacRegister32(handle, offset, 0, bits);
 }
 
 void ClearBitIfSet(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bit) {
@@ -317,13 +317,13 @@ VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
     } else {
         for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
             if (!VekIsQueueEnabled(handle, queue, 1)) continue;
-            (void)_VekLorvexChangeRegister(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
-                                           LORVEX_QUEUE_ENABLE, 0);
+            (void)_VekChangeMacRegister32(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
+                                          LORVEX_QUEUE_ENABLE, 0);
         }
     }
     if (handle->MacType >= VEK_MAC_V129) {
-        (void)_VekLorvexChangeRegister(handle, TX_DMA_CONTROL, TX_DMA_ENABLE,
-                                       enable == 1 ? TX_DMA_ENABLE : 0);
+        (void)_VekChangeMacRegister32(handle, TX_DMA_CONTROL, TX_DMA_ENABLE,
+                                      enable == 1 ? TX_DMA_ENABLE : 0);
     }
     return VEK_SUCCESS;
 }
@@ -349,8 +349,8 @@ VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     if (queue >= _VekLorvexGetRxQueueCount(handle)) return VEK_INVALID_PARAMETER;
-    (void)_VekLorvexChangeRegister(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
-                                   LORVEX_QUEUE_ENABLE, 0);
+    (void)_VekChangeMacRegister32(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
+                                  LORVEX_QUEUE_ENABLE, 0);
     return VEK_SUCCESS;
 }
 

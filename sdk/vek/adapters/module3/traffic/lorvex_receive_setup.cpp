@@ -2,8 +2,8 @@
 
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_ring_access.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -49,7 +49,7 @@ void Put(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
 }
 
 void SwitchBits(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bits, bool on) {
-    (void)_VekLorvexChangeRegister(handle, offset, bits, on ? bits : 0);
+    (void)_VekChangeMacRegister32(handle, offset, bits, on ? bits : 0);
 }
 
 void PutPools(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint64_t pools) {
@@ -89,8 +89,8 @@ void AssignPools(VEK_ADAPTER_HANDLE handle) {
     (void)_VekLorvexGetQueueLimits(handle, &pools, nullptr, nullptr);
     for (uint32_t entry = 0; entry < entries; ++entry) {
         if (first_generation) {
-            (void)_VekLorvexChangeRegister(handle, LORVEX_ADDRESS_HIGH(entry), 0,
-                                           PutBits(0u, ADDRESS_POOL_OF_V128, entry % pools));
+            (void)_VekChangeMacRegister32(handle, LORVEX_ADDRESS_HIGH(entry), 0,
+                                          PutBits(0u, ADDRESS_POOL_OF_V128, entry % pools));
         } else {
             PutPools(handle, ADDRESS_POOLS(entry), uint64_t{1} << entry % pools);
         }
@@ -115,8 +115,8 @@ VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 }
 
 void _VekV128SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {
-    (void)_VekLorvexChangeRegister(handle, POOL_CONTROL_OF_V128,
-                                   on ? POOL_CONTROL_OF_V128_MODE : POOLS_ON, on ? POOLS_ON : 0);
+    (void)_VekChangeMacRegister32(handle, POOL_CONTROL_OF_V128,
+                                  on ? POOL_CONTROL_OF_V128_MODE : POOLS_ON, on ? POOLS_ON : 0);
     SwitchBits(handle, LORVEX_RX_DMA_CONTROL, RX_DMA_CONTROL_POOLS, on);
 }
 
@@ -168,7 +168,7 @@ VEK_STATUS _VekLorvexSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode
     const uint32_t wanted = (mode & 1 ? LORVEX_FILTER_ALL_UNICAST : 0) |
                             (mode & 2 ? LORVEX_FILTER_ALL_MULTICAST : 0) |
                             (mode & 4 ? LORVEX_FILTER_BROADCAST : 0);
-    (void)_VekLorvexChangeRegister(
+    (void)_VekChangeMacRegister32(
         handle, LORVEX_FILTER_CONTROL,
         LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST | LORVEX_FILTER_BROADCAST, wanted);
     return VEK_SUCCESS;

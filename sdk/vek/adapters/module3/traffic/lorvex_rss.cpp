@@ -2,7 +2,7 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
+#include "registers/repeated_write.h"
 #include "vek/registers.h"
 
 namespace {
@@ -69,7 +69,7 @@ VEK_STATUS _VekLorvexFillRedirectionTable(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
         (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES, 0);
-        (void)_VekLorvexChangeRegister(handle, RX_CHECKSUM_CONTROL, HASH_IN_DESCRIPTOR, 0);
+        (void)_VekChangeMacRegister32(handle, RX_CHECKSUM_CONTROL, HASH_IN_DESCRIPTOR, 0);
         return VEK_SUCCESS;
     }
     const VEK_STATUS status = _VekLorvexFillRedirectionTable(handle);
@@ -85,7 +85,7 @@ VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         (void)VekWriteMacRegister32(handle, reg, part);
         reg += sizeof part;
     }
-    (void)_VekLorvexChangeRegister(handle, RX_CHECKSUM_CONTROL, 0, HASH_IN_DESCRIPTOR);
+    (void)_VekChangeMacRegister32(handle, RX_CHECKSUM_CONTROL, 0, HASH_IN_DESCRIPTOR);
     return VEK_SUCCESS;
 }
 

@@ -5,9 +5,9 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_byte_order.h"
 #include "module3/traffic/lorvex_ipsec_tables.h"
+#include "registers/repeated_write.h"
 #include "traffic/offload_defaults.h"
 #include "vek/registers.h"
 
@@ -246,10 +246,10 @@ VEK_STATUS _VekLorvexSetupIpSec(VEK_ADAPTER_HANDLE handle, uint8_t load_defaults
 
 VEK_STATUS _VekLorvexEnableIpSecEngines(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
                                         uint8_t receive) {
-    (void)_VekLorvexChangeRegister(handle, LORVEX_IPSEC_TX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
-                                   transmit == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
-    return _VekLorvexChangeRegister(handle, LORVEX_IPSEC_RX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
-                                    receive == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
+    (void)_VekChangeMacRegister32(handle, LORVEX_IPSEC_TX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
+                                  transmit == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
+    return _VekChangeMacRegister32(handle, LORVEX_IPSEC_RX_INDEX, LORVEX_IPSEC_ENGINE_ENABLE,
+                                   receive == 1 ? LORVEX_IPSEC_ENGINE_ENABLE : 0);
 }
 
 uint32_t _VekLorvexGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle) {

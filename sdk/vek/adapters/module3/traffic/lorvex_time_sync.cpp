@@ -4,8 +4,8 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_filters.h"
+#include "registers/repeated_write.h"
 #include "vek/registers.h"
 
 namespace {
@@ -63,7 +63,7 @@ void SwitchOn(VEK_ADAPTER_HANDLE handle) {
     (void)VekWriteMacRegister32(handle, RX_LATCH.Control, LATCH_ENABLE);
     (void)_VekLorvexSetupTimeIncrement(handle, handle->TimeSync.ClockPeriod);
     if (handle->MacType >= VEK_MAC_V345) {
-        (void)_VekLorvexChangeRegister(handle, CLOCK_CONTROL, CLOCK_STOPPED, 0);
+        (void)_VekChangeMacRegister32(handle, CLOCK_CONTROL, CLOCK_STOPPED, 0);
     }
     (void)VekWriteMacRegister32(
         handle, LORVEX_ETHER_TYPE_FILTER(PTP_FILTER),
@@ -78,11 +78,11 @@ void SwitchOn(VEK_ADAPTER_HANDLE handle) {
 }
 
 void SwitchOff(VEK_ADAPTER_HANDLE handle) {
-    (void)_VekLorvexChangeRegister(handle, TX_LATCH.Control, LATCH_ENABLE, 0);
-    (void)_VekLorvexChangeRegister(handle, RX_LATCH.Control, LATCH_ENABLE, 0);
+    (void)_VekChangeMacRegister32(handle, TX_LATCH.Control, LATCH_ENABLE, 0);
+    (void)_VekChangeMacRegister32(handle, RX_LATCH.Control, LATCH_ENABLE, 0);
     FreeLatches(handle);
     if (handle->MacType >= VEK_MAC_V345) {
-        (void)_VekLorvexChangeRegister(handle, CLOCK_CONTROL, 0, CLOCK_STOPPED);
+        (void)_VekChangeMacRegister32(handle, CLOCK_CONTROL, 0, CLOCK_STOPPED);
     }
 }
 

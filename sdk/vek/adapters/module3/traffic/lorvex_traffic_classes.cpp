@@ -4,9 +4,9 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
 #include "module3/traffic/lorvex_queue_ring.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -55,7 +55,7 @@ void DividePacketBuffers(VEK_ADAPTER_HANDLE handle, bool on, uint32_t arbiter) {
     const uint32_t mode = on ? LORVEX_FIFO_EIGHT_BUFFERS : LORVEX_FIFO_ONE_BUFFER;
     (void)_VekLorvexSetTxFifoSize(handle, mode);
     (void)_VekLorvexSetRxFifoSize(handle, mode);
-    (void)_VekLorvexChangeRegister(handle, arbiter, RX_ARBITER_OFF, on ? 0 : RX_ARBITER_OFF);
+    (void)_VekChangeMacRegister32(handle, arbiter, RX_ARBITER_OFF, on ? 0 : RX_ARBITER_OFF);
 }
 
 VEK_STATUS SelectQueues(VEK_ADAPTER_HANDLE handle, uint32_t transmit, uint32_t receive) {
@@ -90,8 +90,8 @@ VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
     *class_count = kClasses;
     const bool on = enable == 1;
     DividePacketBuffers(handle, on, RX_ARBITER_V128);
-    (void)_VekLorvexChangeRegister(handle, RX_CLASSES_V128, RX_CLASSES_V128_ON,
-                                   on ? RX_CLASSES_V128_ON : 0);
+    (void)_VekChangeMacRegister32(handle, RX_CLASSES_V128, RX_CLASSES_V128_ON,
+                                  on ? RX_CLASSES_V128_ON : 0);
     return on ? BuildClassQueues(handle, kQueuesOfV128) : ReturnToFirstQueues(handle);
 }
 
@@ -99,10 +99,10 @@ VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint
     *class_count = kClasses;
     const bool on = enable == 1;
     DividePacketBuffers(handle, on, RX_ARBITER);
-    (void)_VekLorvexChangeRegister(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
-                                   on ? RX_EIGHT_CLASSES : 0);
-    (void)_VekLorvexChangeRegister(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES,
-                                   on ? TX_EIGHT_CLASSES : 0);
+    (void)_VekChangeMacRegister32(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
+                                  on ? RX_EIGHT_CLASSES : 0);
+    (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES,
+                                  on ? TX_EIGHT_CLASSES : 0);
     if (!on) {
         MapPriorities(handle, 0);
         return ReturnToFirstQueues(handle);

@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_receive.h"
 #include "module3/traffic/lorvex_receive_setup.h"
 #include "module3/traffic/lorvex_transmit.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -119,8 +119,8 @@ VEK_STATUS _VekLorvexV128Rev0GetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE h
 
 VEK_STATUS _VekLorvexV128Rev0SetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable == 1) {
-        (void)_VekLorvexChangeRegister(handle, LORVEX_FILTER_CONTROL,
-                                       LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST, 0);
+        (void)_VekChangeMacRegister32(handle, LORVEX_FILTER_CONTROL,
+                                      LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST, 0);
     }
     _VekV128SwitchPools(handle, enable == 1);
     return VEK_SUCCESS;

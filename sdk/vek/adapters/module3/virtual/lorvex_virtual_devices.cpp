@@ -6,9 +6,9 @@
 #include "adapter.h"
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/lorvex_adapter.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/module3.h"
 #include "pci/pci_services.h"
+#include "registers/repeated_write.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
 #include "vek/pci_ids.h"
@@ -68,7 +68,7 @@ constexpr uint32_t kMessagePolls = 1000;
 constexpr uint32_t kMessagePollUs = 5'000;
 
 void Change(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear, uint32_t set) {
-    (void)_VekLorvexChangeRegister(handle, offset, clear, set);
+    (void)_VekChangeMacRegister32(handle, offset, clear, set);
 }
 
 void WriteConfig(VEK_ADAPTER_HANDLE handle, uint32_t dword, uint32_t value) {

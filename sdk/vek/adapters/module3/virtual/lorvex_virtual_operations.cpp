@@ -8,12 +8,12 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_life_cycle.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "module3/virtual/lorvex_virtual_devices.h"
 #include "module3/virtual/lorvex_virtual_rings.h"
+#include "registers/repeated_write.h"
 #include "traffic/shared_word.h"
 #include "vek/link.h"
 
@@ -204,7 +204,7 @@ bool _VekLorvexVirtInitHardware(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekLorvexVirtResetHardware(VEK_ADAPTER_HANDLE handle) {
     lorvex_hw* hw = _VekLorvexHw(handle);
     (void)lorvex_stop_adapter(hw);
-    (void)_VekLorvexChangeRegister(handle, VF_RESET_CONTROL, 0, LORVEX_CTRL_RESET);
+    (void)_VekChangeMacRegister32(handle, VF_RESET_CONTROL, 0, LORVEX_CTRL_RESET);
     (void)_VekReadMacRegister32Value(handle, LORVEX_STATUS);
     VekDelayMicroseconds(1);
     if (!VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, kResetPolls, kResetPollUs,
@@ -248,14 +248,14 @@ VEK_STATUS _VekLorvexVirtSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enab
     if (enable != 1) {
         for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
             if (!_VekLorvexVirtIsQueueEnabled(handle, queue, 1)) continue;
-            (void)_VekLorvexChangeRegister(handle, ControlOf(queue, true), LORVEX_QUEUE_ENABLE, 0);
+            (void)_VekChangeMacRegister32(handle, ControlOf(queue, true), LORVEX_QUEUE_ENABLE, 0);
         }
         return VEK_SUCCESS;
     }
     if (_VekLorvexProgrammedTxRing(handle, 0) != nullptr) {
         (void)_VekLorvexPrepareTransmitQueue(handle, 0);
     }
-    (void)_VekLorvexChangeRegister(PortOf(handle), TX_DMA_CONTROL, 0, TX_DMA_ENABLE);
+    (void)_VekChangeMacRegister32(PortOf(handle), TX_DMA_CONTROL, 0, TX_DMA_ENABLE);
     if (!_VekLorvexVirtEnableQueue(handle, ControlOf(0, true))) {
         VekDebugPrint(VEK_TRACE_TRANSMIT, "Unable to Set Transmit Path\n");
     }
@@ -265,7 +265,7 @@ VEK_STATUS _VekLorvexVirtSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enab
 VEK_STATUS _VekLorvexVirtSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
         for (uint32_t queue = 0; queue < VekGetRxQueueCount(handle); ++queue) {
-            (void)_VekLorvexChangeRegister(handle, ControlOf(queue, false), LORVEX_QUEUE_ENABLE, 0);
+            (void)_VekChangeMacRegister32(handle, ControlOf(queue, false), LORVEX_QUEUE_ENABLE, 0);
         }
         return VEK_SUCCESS;
     }
@@ -288,7 +288,7 @@ VEK_STATUS _VekLorvexVirtSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t q
     const VEK_STATUS status = _VekLorvexPrepareTransmitQueue(handle, queue);
     if (status != VEK_SUCCESS && status != VEK_ALLOCATED_LESS_THAN_REQUESTED) return status;
     if (!VekIsQueueEnabled(handle, queue, 1)) {
-        (void)_VekLorvexChangeRegister(handle, ControlOf(queue, true), 0, LORVEX_QUEUE_ENABLE);
+        (void)_VekChangeMacRegister32(handle, ControlOf(queue, true), 0, LORVEX_QUEUE_ENABLE);
     }
     return status;
 }

@@ -1,10 +1,10 @@
 #include "module3/virtual/lorvex_virtual_rings.h"
 
 #include "module3/hardware/vf/lorvex_vf_offsets.h"
-#include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_receive.h"
 #include "module3/traffic/lorvex_ring_access.h"
+#include "registers/repeated_write.h"
 
 namespace {
 
@@ -36,7 +36,7 @@ VEK_STATUS _VekLorvexVirtWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t 
 }
 
 bool _VekLorvexVirtEnableQueue(VEK_ADAPTER_HANDLE handle, uint32_t control_register) {
-    (void)_VekLorvexChangeRegister(handle, control_register, 0, LORVEX_QUEUE_ENABLE);
+    (void)_VekChangeMacRegister32(handle, control_register, 0, LORVEX_QUEUE_ENABLE);
     return VekPoll(POLL_ORDER::READ_THEN_PAUSE, kEnablePolls, kEnablePollUs, [&] {
         return (_VekReadMacRegister32Value(handle, control_register) & LORVEX_QUEUE_ENABLE) != 0;
     });

@@ -6,6 +6,7 @@
 #include "module5/firmware/brenq_base_driver.h"
 #include "module5/hardware/brenq_registers.h"
 #include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/os.h"
@@ -32,9 +33,7 @@ uint32_t brenq_read_register(brenq_hw* hw, uint32_t offset) {
 }
 
 void brenq_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {
-    // Nobody looks whether the driver refused it.
-    if (brenq_try_write_register(hw, offset, value) != BRENQ_SUCCESS)
-        (void)brenq_try_write_register(hw, offset, value);
+    (void)_VekWriteRepeatedMacRegister32(hw->adapter, offset, value);
 }
 
 brenq_status brenq_try_write_register(brenq_hw* hw, uint32_t offset, uint32_t value) {

@@ -3,6 +3,7 @@
 #include "adapter.h"
 #include "pci/pci_services.h"
 #include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 #include "vek/device.h"
 #include "vek/flags.h"
 #include "vek/operations.h"
@@ -34,7 +35,7 @@ uint32_t lorvex_read_reg(lorvex_hw* hw, uint32_t reg) {
 }
 
 void lorvex_write_reg(lorvex_hw* hw, uint32_t reg, uint32_t value) {
-    if (!lorvex_try_write_reg(hw, reg, value)) (void)lorvex_try_write_reg(hw, reg, value);
+    (void)_VekWriteRepeatedMacRegister32(hw->adapter, reg, value);
 }
 
 bool lorvex_read_data(lorvex_hw* hw, uint32_t reg, uint32_t* value) {

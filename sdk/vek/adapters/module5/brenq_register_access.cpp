@@ -5,6 +5,7 @@
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_commands.h"
 #include "module5/hardware/brenq_registers.h"
+#include "registers/confirmed_read.h"
 
 namespace {
 
@@ -55,7 +56,9 @@ VEK_STATUS _VekBrenqWriteMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offse
 VEK_STATUS _VekBrenqReadRegisterViaAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                           uint32_t* value) {
     if (!FitsWindow(offset)) return VEK_INVALID_MAC_REGISTER;
-    if (_VekBrenqBypassesFirmware(handle)) return VekReadMacRegister32(handle, offset, value);
+    if (_VekBrenqBypassesFirmware(handle)) {
+        return _VekReadConfirmedMacRegister32(handle, offset, value);
+    }
     uint64_t wide = 0;
     const VEK_STATUS status = _VekBrenqRunFirmwareCommand(handle, VEK_ADMINQ_COMMAND_FAILED, [&] {
         return brenq_aq_debug_read_register(_VekBrenqHw(handle), offset, &wide);

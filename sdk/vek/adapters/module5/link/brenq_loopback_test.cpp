@@ -126,18 +126,23 @@ TEST(BrenqLoopback, NoFailedCommandPassesForAModeThatIsNotInForce) {
 }
 
 TEST(BrenqLoopback, NoFailedCommandPassesForALoopbackThatHasEnded) {
+    const auto by_itself = [](VEK_ADAPTER_HANDLE h) { return _VekBrenqSetLoopbackMode(h, 0); };
+    const auto by_a_link_reset = [](VEK_ADAPTER_HANDLE h) {
+        return VekResetLink(h, nullptr, nullptr) == VEK_SUCCESS;
+    };
     const struct {
-        const char* what;
+        const char* settings;
+        MACHINE_EVENT event;
         bool (*leave)(VEK_ADAPTER_HANDLE);
     } cases[] = {
-        {"by itself", [](VEK_ADAPTER_HANDLE h) { return _VekBrenqSetLoopbackMode(h, 0); }},
-        {"by a link reset",
-         [](VEK_ADAPTER_HANDLE h) { return VekResetLink(h, nullptr, nullptr) == VEK_SUCCESS; }},
+        {"device=0x37CC", MACHINE_COMMAND, by_itself},
+        {"device=0x37CC", MACHINE_COMMAND, by_a_link_reset},
+        {"direct=1", MACHINE_READ, by_itself},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        BRENQ_OPEN_BENCH bench("device=0x37CC", kTrafficFlags);
-        FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
+        SCOPED_TRACE(&c - cases);
+        BRENQ_OPEN_BENCH bench(c.settings, kTrafficFlags);
+        FailEachStep({c.event}, [&](FAILING_STEP& step) {
             ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 1));
             step.Arm();
             const bool left = c.leave(bench.Handle);

@@ -70,7 +70,9 @@ VEK_STATUS TakeExclusively(const VEK_DEVICE_LOCATION& location, const void* reco
 
 void GiveBack(VEK_ADAPTER_HANDLE adapter, OsDeviceDetails* details, bool restart) {
     VekDebugPrint(VEK_TRACE_RELEASE, "Mark adapter available for use\n");
-    _VekMarkAdapterInUseOs(adapter, adapter->Location, false);
+    if (!_VekMarkAdapterInUseOs(adapter, adapter->Location, false)) {
+        _VekMarkAdapterInUseOs(adapter, adapter->Location, false);
+    }
     if (!restart) return;
     VekDebugPrint(VEK_TRACE_RELEASE, "Start the windows driver\n");
     (void)_VekStartBaseDriver(adapter, details);

@@ -237,7 +237,7 @@ void FreeStaleSemaphore(dovra_hw* hw, const char* function = __builtin_FUNCTION(
     }
     if (dovra_read_reg(hw, DOVRA_SWSM) & DOVRA_SWSM_SMBI)
         dovra_trace("Please update your K361 Netlaunch", function);
-    (void)dovra_change_nvm_reg(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI, 0);
+    dovra_give_back(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI);
 }
 
 dovra_status dovra_init_mac_params_K361(dovra_hw* hw) {

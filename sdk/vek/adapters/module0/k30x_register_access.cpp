@@ -54,7 +54,7 @@ VEK_STATUS RunIndirectCommand(VEK_ADAPTER_HANDLE handle, uint32_t command) {
 }  // namespace
 
 void _VekK30xWriteRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value) {
-    (void)VekWriteMacRegister32(handle, offset, value);
+    (void)_VekWriteRepeatedMacRegister32(handle, offset, value);
 }
 
 VEK_STATUS _VekK30xChangeRegister(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t clear,

@@ -93,7 +93,8 @@ VEK_STATUS PrepareTraffic(VEK_ADAPTER_HANDLE handle, uint32_t allocation) {
     _VekBrenqInitializeOffloadDefaults(handle);
     SetUpLinkDefaults(handle);
     (void)VekPlayRegisterStep(handle, Update(BRENQ_PCI_SETUP, BRENQ_PCI_SETUP_OFF_FOR_TRAFFIC, 0));
-    const uint32_t interrupts = brenq_read_register(&brenq->Hw, BRENQ_INTERRUPT_COUNTS);
+    uint32_t interrupts = 0;
+    (void)brenq_read_confirmed(&brenq->Hw, BRENQ_INTERRUPT_COUNTS, &interrupts);
     brenq->QueueMapBase = GetBits(interrupts, BRENQ_INTERRUPT_COUNTS_PF) - brenq->Hw.port;
     if (handle->MacType == VEK_MAC_BRENQ_INTEGRATED) StopLldpAgent(handle);
     return VEK_SUCCESS;
@@ -103,7 +104,8 @@ VEK_STATUS PrepareTraffic(VEK_ADAPTER_HANDLE handle, uint32_t allocation) {
 
 VEK_STATUS _VekBrenqInitializeQueueStructures(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqGetMaxFrameSize(handle);
-    const uint32_t allocation = brenq_read_register(_VekBrenqHw(handle), BRENQ_PFLAN_QALLOC);
+    uint32_t allocation = 0;
+    (void)brenq_read_confirmed(_VekBrenqHw(handle), BRENQ_PFLAN_QALLOC, &allocation);
     if (!OwnsQueues(allocation)) {
         handle->InitFlags &= ~VEK_INIT_TRANSMIT_RECEIVE;
         VekDebugPrint(VEK_TRACE_INIT,

@@ -6,6 +6,7 @@
 #include "adapter.h"
 #include "module0/k30x_io_registers.h"
 #include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 #include "vek/device.h"
 #include "vek/flags.h"
 #include "vek/operations.h"
@@ -132,7 +133,7 @@ uint32_t dovra_read_reg_array(dovra_hw* hw, uint32_t base, uint32_t index) {
 }
 
 void dovra_write_reg_array(dovra_hw* hw, uint32_t base, uint32_t index, uint32_t value) {
-    (void)VekWriteMacRegister32(hw->back, OffsetOf(hw, base, index), value);
+    (void)_VekWriteRepeatedMacRegister32(hw->back, OffsetOf(hw, base, index), value);
 }
 
 void dovra_set_reg_bits(dovra_hw* hw, uint32_t reg, uint32_t bits) {

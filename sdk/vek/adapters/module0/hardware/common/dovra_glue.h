@@ -1,6 +1,7 @@
 // The only way from the 1 GbE hardware code to the adapter, and its messages.
 // Register offsets are those of dovra_registers.h; they are translated here for a K302 and for a
-// record without a type. A register read that fails gives 0, a write that fails goes unnoticed.
+// record without a type. A register read that fails gives 0. A write that fails is tried
+// once more, and then goes unnoticed.
 #pragma once
 #include <cstdint>
 

@@ -231,7 +231,8 @@ void ChooseMedia(dovra_hw* hw) {
 // later the other port may really own it.
 void FreeStaleSemaphore(dovra_hw* hw, const char* function = __builtin_FUNCTION()) {
     if (dovra_is_K361_or_K362(hw)) {
-        const uint32_t second = dovra_read_reg(hw, SWSM2);
+        uint32_t second = 0;
+        if (dovra_read_nvm_reg(hw, SWSM2, &second) != DOVRA_SUCCESS) return;
         if (second & SWSM2_WAS_SET_UP) return;
         dovra_write_reg(hw, SWSM2, second | SWSM2_WAS_SET_UP);
     }

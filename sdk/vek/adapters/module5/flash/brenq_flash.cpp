@@ -11,6 +11,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "storage/flash_generic.h"
+#include "storage/nvm_lock.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
@@ -450,15 +451,17 @@ VEK_STATUS _VekBrenqAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t wri
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     if (brenq->Hw.nvm.blank) return VEK_SUCCESS;
 
-    // Direct register access is for repairs, which must work without the firmware's consent.
-    const bool regardless = brenq->DirectRegisterAccess;
-    const VEK_STATUS status = _VekBrenqAcquireToolsAdminQ(handle);
-    if (status != VEK_SUCCESS) return regardless ? VEK_SUCCESS : status;
     const brenq_access access =
         write == VEK_FLASH_OWNERSHIP_WRITE ? BRENQ_ACCESS_WRITE : BRENQ_ACCESS_READ;
-    if (brenq_acquire_nvm(&brenq->Hw, access) == BRENQ_SUCCESS || regardless) return VEK_SUCCESS;
-    (void)_VekBrenqReleaseToolsAdminQ(handle);
-    return VEK_ADMINQ_COMMAND_FAILED;
+    VEK_STATUS status = _VekBrenqAcquireToolsAdminQ(handle);
+    if (status == VEK_SUCCESS && brenq_acquire_nvm(&brenq->Hw, access) != BRENQ_SUCCESS) {
+        status = VEK_ADMINQ_COMMAND_FAILED;
+        if (!brenq->DirectRegisterAccess) (void)_VekBrenqReleaseToolsAdminQ(handle);
+    }
+    if (status == VEK_SUCCESS || !brenq->DirectRegisterAccess) return status;
+    // Direct register access is for repairs, which must work without the firmware's consent.
+    brenq->Hw.nvm.semaphore_deadline = NVM_LOCK_WITHOUT_END;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {

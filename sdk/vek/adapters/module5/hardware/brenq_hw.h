@@ -111,10 +111,8 @@ struct brenq_adminq_info {
 };
 
 struct brenq_nvm_info {
-    // The hardware timer when the lock was granted plus the time granted, in microseconds and
-    // not reduced to the timer's 32 bits; 0 after a refusal, or a grant that names no time.
-    uint64_t semaphore_deadline;
-    uint32_t semaphore_timeout;  // ms
+    uint64_t semaphore_deadline;  // of the lock; 0 while it is not held
+    uint32_t semaphore_timeout;   // ms
     uint16_t shadow_ram_words;
     bool blank;  // the NVM holds no valid image
 

@@ -5,21 +5,19 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "registers/confirmed_read.h"
+#include "storage/nvm_lock.h"
 #include "vek/os.h"
 #include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t kSmallestShadowRamWords = 512;
-constexpr uint32_t kLockPatienceMs = 18'000;
-constexpr uint32_t kLockPauseMs = 10;
 constexpr uint32_t kDonePolls = 100'000;
 constexpr uint32_t kDonePauseUs = 5;
 constexpr uint32_t kMostRequests = 3;
 
 constexpr uint32_t kCompletionLimitMs = 80'000;
 constexpr uint32_t kSimulatedCompletionLimitMs = 200'000;
-constexpr int32_t kLongestStepUs = kCompletionLimitMs * 1000;
 constexpr uint32_t kEventPauseMs = 2;
 constexpr uint32_t kNoEventPauseMs = 100;
 
@@ -32,40 +30,22 @@ bool reads_by_command(const brenq_hw* hw) {
 
 // ---- The lock
 
-struct lock_attempt {
-    brenq_status status;
-    uint64_t milliseconds;  // granted, or left to the other owner
-    uint32_t timer;
-};
-
-// A lost reading would make a fresh lock look lapsed.
-uint32_t read_timer(brenq_hw* hw) {
-    uint32_t now = BRENQ_REGISTER_UNREADABLE;
-    (void)brenq_read_confirmed(hw, BRENQ_MICROSECOND_TIMER, &now);
-    return now;
+NVM_LOCK_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
+    return NVM_LOCK_STATUS{brenq_aq_request_resource(static_cast<brenq_hw*>(hw), BRENQ_RESOURCE_NVM,
+                                                     static_cast<brenq_access>(access), 0,
+                                                     milliseconds)};
 }
 
-// 0 for a grant that names no time, or more than the timer can tell from a lapsed one.
-uint64_t deadline_of(const lock_attempt& attempt) {
-    const uint64_t granted = attempt.milliseconds * 1000;
-    return granted != 0 && granted <= INT32_MAX ? granted + attempt.timer : 0;
+// Not after a lost look at the queue either.
+bool release_lock(void* hw) {
+    const brenq_status status =
+        brenq_aq_release_resource(static_cast<brenq_hw*>(hw), BRENQ_RESOURCE_NVM, 0);
+    return status != BRENQ_AQ_TIMEOUT && status != BRENQ_QUEUE_UNUSABLE;
 }
 
-void request_lock(brenq_hw* hw, brenq_access access, lock_attempt* attempt) {
-    attempt->status =
-        brenq_aq_request_resource(hw, BRENQ_RESOURCE_NVM, access, 0, &attempt->milliseconds);
-}
-
-// The pauses are counted as well, for a timer that has stopped must not make the wait endless.
-void wait_for_other_owner(brenq_hw* hw, brenq_access access, lock_attempt* attempt) {
-    const uint32_t start = attempt->timer;
-    for (uint32_t paused = 0; paused < kLockPatienceMs; paused += kLockPauseMs) {
-        if (attempt->status == BRENQ_SUCCESS || attempt->milliseconds == 0) return;
-        if (attempt->timer - start >= kLockPatienceMs * 1000) return;
-        VekDelayMilliseconds(kLockPauseMs);
-        attempt->timer = read_timer(hw);
-        request_lock(hw, access, attempt);
-    }
+NVM_LOCK lock_of(brenq_hw* hw) {
+    return NVM_LOCK(hw, request_lock, release_lock, hw->adapter, BRENQ_MICROSECOND_TIMER,
+                    &hw->aq.last_send_retval, hw->aq.send_timeout + 1, &hw->nvm.semaphore_deadline);
 }
 
 // ---- The control register
@@ -246,59 +226,23 @@ brenq_status brenq_init_nvm(brenq_hw* hw) {
         brenq_trace("NVM init error: unsupported blank mode.\n");
         return BRENQ_BLANK_NVM;
     }
-    hw->nvm.semaphore_timeout = kLockPatienceMs;
+    hw->nvm.semaphore_timeout = NVM_LOCK_PATIENCE_MS;
     return BRENQ_SUCCESS;
 }
 
 brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
     VekTraceEntry();
-    if (hw->nvm.blank) return BRENQ_SUCCESS;
-
-    lock_attempt attempt{};
-    request_lock(hw, access, &attempt);
-    attempt.timer = read_timer(hw);
-    if (attempt.status != BRENQ_SUCCESS) {
-        brenq_trace("NVM acquire type %d failed time_left=%llu ret=%d aq_err=%d\n", access,
-                    static_cast<unsigned long long>(attempt.milliseconds), attempt.status,
-                    hw->aq.last_send_retval);
-        wait_for_other_owner(hw, access, &attempt);
-    }
-    if (attempt.status != BRENQ_SUCCESS) {
-        hw->nvm.semaphore_deadline = 0;
-        brenq_trace(
-            "NVM acquire timed out, wait %llu ms before trying again. status=%d aq_err=%d\n",
-            static_cast<unsigned long long>(attempt.milliseconds), attempt.status,
-            hw->aq.last_send_retval);
-        return attempt.status;
-    }
-    hw->nvm.semaphore_deadline = deadline_of(attempt);
-    return BRENQ_SUCCESS;
+    return hw->nvm.blank ? BRENQ_SUCCESS : brenq_status{_VekAcquireNvmLock(lock_of(hw), access)};
 }
 
 brenq_status brenq_keep_nvm(brenq_hw* hw) {
-    if (hw->nvm.blank || hw->nvm.semaphore_deadline == 0) return BRENQ_SUCCESS;
-    const uint32_t now = read_timer(hw);
-    // The timer has 32 bits and wraps.
-    const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
-    if (left >= kLongestStepUs) return BRENQ_SUCCESS;
-    // Also when it has lapsed: a step may always take longer than this adapter grants.
-    brenq_release_nvm(hw);
-    lock_attempt attempt{.status = BRENQ_FAILED, .milliseconds = 0, .timer = now};
-    request_lock(hw, BRENQ_ACCESS_WRITE, &attempt);  // no waiting: who was faster is writing
-    // After a refusal the lock counts as lapsed.
-    hw->nvm.semaphore_deadline = attempt.status == BRENQ_SUCCESS ? deadline_of(attempt) : now;
-    return attempt.status;
+    return hw->nvm.blank ? BRENQ_SUCCESS
+                         : brenq_status{_VekKeepNvmLock(lock_of(hw), BRENQ_ACCESS_WRITE)};
 }
 
 void brenq_release_nvm(brenq_hw* hw) {
     VekTraceEntry();
-    if (hw->nvm.blank) return;
-    hw->nvm.semaphore_deadline = 0;
-    // After a lost look at the queue, too, or the others stay locked out.
-    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, uint64_t{hw->aq.send_timeout} + 1, 1000, [&] {
-        const brenq_status status = brenq_aq_release_resource(hw, BRENQ_RESOURCE_NVM, 0);
-        return status != BRENQ_AQ_TIMEOUT && status != BRENQ_QUEUE_UNUSABLE;
-    });
+    if (!hw->nvm.blank) _VekReleaseNvmLock(lock_of(hw));
 }
 
 brenq_status brenq_read_nvm_word(brenq_hw* hw, uint16_t word, uint16_t* value) {

@@ -44,7 +44,6 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access);
 void brenq_release_nvm(brenq_hw* hw);
 // For the owner of a write lock, before every step of long work: gives it back and takes it again
 // when little time is left, or none. The work ends when that fails: who was faster may be writing.
-// Who works without the lock, having been refused it, goes on.
 brenq_status brenq_keep_nvm(brenq_hw* hw);
 
 // *count goes in as the words wanted and comes back as the words read.

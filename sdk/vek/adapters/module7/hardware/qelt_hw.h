@@ -151,13 +151,10 @@ struct qelt_hw_caps {
     uint32_t vf_base;
 };
 
-constexpr uint64_t QELT_NO_DEADLINE = UINT64_MAX;
-
 struct qelt_nvm_info {
-    // The controller's timer when the grant ends, or QELT_NO_DEADLINE; 0: no grant.
-    uint64_t semaphore_deadline;
-    uint32_t shadow_ram_words;  // up to 65,536
-    bool blank;                 // the flash is reached through the SPI controller only
+    uint64_t semaphore_deadline;  // of the lock; 0 while it is not held
+    uint32_t shadow_ram_words;    // up to 65,536
+    bool blank;                   // the flash is reached through the SPI controller only
 };
 
 // ---- The record

@@ -4,6 +4,7 @@
 
 #include "module7/hardware/qelt_osdep.h"
 #include "module7/hardware/qelt_registers.h"
+#include "storage/nvm_lock.h"
 #include "vek/os.h"
 
 namespace {
@@ -19,11 +20,6 @@ constexpr uint32_t UNSUMMED_AREA_WORDS = 512;
 constexpr uint16_t CHECKSUM_TOTAL = 0xBABA;
 constexpr uint16_t PBA_PRESENT = 0xFAFA;
 
-constexpr uint32_t kAcquireLimitUs = 18'000'000;
-constexpr uint32_t kAcquirePauseUs = 10'000;
-constexpr uint32_t kReleasePauseUs = 1'000;
-constexpr int32_t kShortestGrantUs = 80'000'000;
-
 qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uint16_t length,
                              bool last) {
     qelt_cq_desc desc = qelt_new_command(opcode);
@@ -34,17 +30,22 @@ qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uin
     return desc;
 }
 
-// A lost reading would make a fresh lock look lapsed, or never let it lapse.
-uint32_t read_timer(qelt_hw* hw) {
-    uint32_t now = 0;
-    (void)qelt_read_confirmed(hw, QELT_TIMER, &now);
-    return now;
+NVM_LOCK_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
+    return NVM_LOCK_STATUS{qelt_aq_request_resource(static_cast<qelt_hw*>(hw), QELT_RESOURCE_NVM,
+                                                    static_cast<uint16_t>(access), 0,
+                                                    milliseconds)};
 }
 
-// A grant does not lapse that names no time, or more than the timer can tell from a lapsed one.
-uint64_t deadline_of(uint64_t milliseconds, uint32_t now) {
-    const uint64_t granted = milliseconds * 1000;
-    return granted != 0 && granted <= INT32_MAX ? granted + now : QELT_NO_DEADLINE;
+bool release_lock(void* hw) {
+    const qelt_status status =
+        qelt_aq_release_resource(static_cast<qelt_hw*>(hw), QELT_RESOURCE_NVM, 0);
+    return status == QELT_SUCCESS || status == QELT_CQ_FAILED;
+}
+
+NVM_LOCK lock_of(qelt_hw* hw) {
+    return NVM_LOCK(hw, request_lock, release_lock, hw->adapter, QELT_TIMER,
+                    &hw->admin_queue.last_send_error, hw->admin_queue.send_timeout + 1,
+                    &hw->nvm.semaphore_deadline);
 }
 
 enum class RANGE { GOOD, BEYOND_THE_END, TOO_LONG, IN_TWO_SECTORS };
@@ -175,67 +176,17 @@ qelt_status qelt_aq_update_nvm(qelt_hw* hw, uint8_t type, uint32_t offset, uint1
 
 qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
     VekTraceEntry();
-    if (hw->nvm.blank) return QELT_SUCCESS;
-    uint64_t time_left = 0;
-    qelt_status status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, access, 0, &time_left);
-    const uint32_t start = read_timer(hw);
-    uint32_t now = start;
-    if (status != QELT_SUCCESS) {
-        qelt_debug_print(hw, QELT_DEBUG_GENERAL,
-                         "NVM acquire type %d failed time_left=%llu ret=%d aq_err=%d\n", access,
-                         static_cast<unsigned long long>(time_left), status,
-                         hw->admin_queue.last_send_error);
-    }
-    if (status != QELT_SUCCESS && time_left != 0) {
-        // The count of the polls matters only when the timer stands still.
-        constexpr uint32_t kPolls = kAcquireLimitUs / kAcquirePauseUs;
-        (void)VekPoll(POLL_ORDER::PAUSE_THEN_READ, kPolls, kAcquirePauseUs, [&] {
-            now = read_timer(hw);
-            status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, access, 0, &time_left);
-            return status == QELT_SUCCESS || time_left == 0 || now - start >= kAcquireLimitUs;
-        });
-    }
-    if (status == QELT_SUCCESS) {
-        hw->nvm.semaphore_deadline = deadline_of(time_left, now);
-        return QELT_SUCCESS;
-    }
-    hw->nvm.semaphore_deadline = 0;
-    qelt_debug_print(
-        hw, QELT_DEBUG_GENERAL,
-        "NVM acquire timed out, wait %llu ms before trying again. status=%d aq_err=%d\n",
-        static_cast<unsigned long long>(time_left), status, hw->admin_queue.last_send_error);
-    return status;
+    return hw->nvm.blank ? QELT_SUCCESS : qelt_status{_VekAcquireNvmLock(lock_of(hw), access)};
 }
 
 qelt_status qelt_keep_nvm(qelt_hw* hw) {
-    if (hw->nvm.blank || hw->nvm.semaphore_deadline == QELT_NO_DEADLINE) return QELT_SUCCESS;
-    if (hw->nvm.semaphore_deadline == 0) return QELT_WRONG_STATE;  // a renewal was refused
-    uint32_t now = 0;
-    qelt_status status = qelt_read_confirmed(hw, QELT_TIMER, &now);
-    if (status != QELT_SUCCESS) return status;
-    // The timer has 32 bits and wraps.
-    const auto left = static_cast<int32_t>(static_cast<uint32_t>(hw->nvm.semaphore_deadline) - now);
-    if (left >= kShortestGrantUs) return QELT_SUCCESS;
-    // Also when it has lapsed: a step may always take longer than this adapter grants.
-    qelt_release_nvm(hw);
-    uint64_t time_left = 0;
-    status = qelt_aq_request_resource(hw, QELT_RESOURCE_NVM, QELT_ACCESS_WRITE, 0, &time_left);
-    if (status != QELT_SUCCESS) return status;  // no waiting: who was faster is writing
-    hw->nvm.semaphore_deadline = deadline_of(time_left, now);
-    return QELT_SUCCESS;
+    return hw->nvm.blank ? QELT_SUCCESS
+                         : qelt_status{_VekKeepNvmLock(lock_of(hw), QELT_ACCESS_WRITE)};
 }
 
 void qelt_release_nvm(qelt_hw* hw) {
     VekTraceEntry();
-    if (hw->nvm.blank) return;
-    hw->nvm.semaphore_deadline = 0;
-    // The others stay locked out until the firmware has answered.
-    const auto is_answered = [&] {
-        const qelt_status status = qelt_aq_release_resource(hw, QELT_RESOURCE_NVM, 0);
-        return status == QELT_SUCCESS || status == QELT_CQ_FAILED;
-    };
-    (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, hw->admin_queue.send_timeout + 1,
-                  kReleasePauseUs, is_answered);
+    if (!hw->nvm.blank) _VekReleaseNvmLock(lock_of(hw));
 }
 
 qelt_status qelt_read_nvm_aq(qelt_hw* hw, uint8_t type, uint32_t offset, uint32_t count,

@@ -73,7 +73,7 @@ TEST(QeltNvm, ALockWhoseRenewalWasRefusedIsLostWhateverTheTimerSays) {
         EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_SUCCESS);
         BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);
         EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_CQ_FAILED);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_WRONG_STATE) << timer_offset;
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_CQ_FAILED) << timer_offset;
     }
 }
 

@@ -46,7 +46,8 @@ constexpr uint64_t kPacketBits = 8 * kPacketBytes;
 constexpr uint64_t kSecondNs = 1'000'000'000;
 constexpr uint32_t kLaunchUnitNs = 32;
 constexpr uint32_t kLaunchUnitsPerSecond = kSecondNs / kLaunchUnitNs;
-constexpr uint32_t kIntervals = 10;
+constexpr uint32_t kIntervals = 10;  // the first one fills the rings
+constexpr uint32_t kIdlePolls = 1000;
 constexpr uint64_t kStallMs = 5000;
 
 constexpr uint32_t kSavedRegisters[] = {
@@ -213,51 +214,60 @@ bool Measure(VEK_ADAPTER_HANDLE handle, uint32_t test, uint64_t rate, uint64_t e
     return true;
 }
 
-// Interval 0 fills the rings while the transmitter is off; nine of half a second follow.
-bool RunPaced(TULM_ADAPTER_NODE* adapter, uint32_t test, const TULM_QAV_CONFIGURATION& qav,
-              uint32_t tctl, TULM_STOP_WORD* stop, uint32_t* underruns) {
-    const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    const uint64_t start_ns = SystemTimeNs(handle);
-    uint32_t launch = (start_ns + 50'000'000) % kSecondNs / kLaunchUnitNs;
-    const auto send = [&](uint32_t queue) {
-        if (qav.FetchTimer || qav.LaunchTimer) {
-            uint32_t context[4] = {0, launch, ADVANCED_CONTEXT, 0};
-            launch = (launch + kLaunchUnitsPerSecond / 1000) % kLaunchUnitsPerSecond;
-            (void)VekTransmitDataAndDescriptorOnQueue(handle, queue, nullptr, 0, nullptr, context);
+struct PACED_RUN {
+    TULM_ADAPTER_NODE* Adapter;
+    uint32_t Test;
+    uint32_t* Underruns;
+    WATCH Watch;
+    bool HasLaunchTimes;  // every packet has one, a millisecond after the last
+    uint64_t StartNs = SystemTimeNs(Adapter->VekHandle);
+    uint32_t Launch = (StartNs + 50'000'000) % kSecondNs / kLaunchUnitNs;
+    uint32_t Packets = 0;
+
+    uint32_t Send(uint32_t queue) {
+        if (HasLaunchTimes) {
+            uint32_t context[4] = {0, Launch, ADVANCED_CONTEXT, 0};
+            Launch = (Launch + kLaunchUnitsPerSecond / 1000) % kLaunchUnitsPerSecond;
+            (void)VekTransmitDataAndDescriptorOnQueue(Adapter->VekHandle, queue, nullptr, 0,
+                                                      nullptr, context);
         }
-        return SendLoaded(handle, queue, 1);
-    };
-    WATCH watch = {stop};
-    uint32_t interval = 0, packets = 0, period = 1000, idle = 0;
-    for (;;) {
-        const uint32_t previous = interval;
-        const uint8_t queue = _TulmQavSelectQueue(adapter, test, interval, underruns);
-        bool filled = false;
-        if (interval == kIntervals) return true;
-        if (interval == 0 && queue == TULM_QAV_NO_QUEUE) {
-            _VekK30xWriteRegister(handle, TCTL, tctl | TCTL_ENABLE);
-            interval = 1;
-        } else if (interval == 0) {
-            filled = send(queue) != 0;
-        } else if (queue == TULM_QAV_NO_QUEUE) {
-            VekDelayMicroseconds(test == TULM_TEST_QAV_CONSTANT_INTERVAL ? 7000 : 20);
-            if (++idle == 1000) return false;
-        } else {
-            send(queue);
-            idle = 1;
-            if (packets == period) {
-                const uint64_t elapsed_ns = std::max<uint64_t>(SystemTimeNs(handle) - start_ns, 1);
-                period = std::max(Low32(uint64_t{period} * 5 * kSecondNs / (10 * elapsed_ns)), 1u);
-                VekDebugPrint(VEK_TRACE_BASIC, "\nTraffic parameters checked each %d packets.\n",
-                              period);
-            }
-            if (packets % period == 0) ++interval;
-        }
-        if (interval != previous && !_TulmQavCheckBandwidth(adapter, test, previous)) return false;
-        // An interval is counted in packets, far too many of them when the adapter's clock stands.
-        if (watch.GivesUp(filled || interval != previous)) return false;
-        if (queue != TULM_QAV_NO_QUEUE) ++packets;
+        return SendLoaded(Adapter->VekHandle, queue, 1);
     }
+};
+
+bool FillRings(PACED_RUN* run) {
+    for (;; ++run->Packets) {
+        const uint8_t queue = _TulmQavSelectQueue(run->Adapter, run->Test, 0, run->Underruns);
+        if (queue == TULM_QAV_NO_QUEUE) return true;
+        if (run->Watch.GivesUp(run->Send(queue) != 0)) return false;
+    }
+}
+
+// An interval lasts for as many packets as were sent in half a second.
+bool RunIntervals(PACED_RUN* run) {
+    const uint32_t pause_us = run->Test == TULM_TEST_QAV_CONSTANT_INTERVAL ? 7000 : 20;
+    uint32_t period = 1000;
+    for (uint32_t interval = 1; interval < kIntervals; ++run->Packets) {
+        uint8_t queue = TULM_QAV_NO_QUEUE;
+        const bool over = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kIdlePolls, pause_us, [&] {
+            queue = _TulmQavSelectQueue(run->Adapter, run->Test, interval, run->Underruns);
+            return queue != TULM_QAV_NO_QUEUE || run->Watch.GivesUp(false);
+        });
+        if (!over || queue == TULM_QAV_NO_QUEUE) return false;
+        run->Send(queue);
+        if (run->Packets == period) {
+            const uint64_t elapsed_ns =
+                std::max<uint64_t>(SystemTimeNs(run->Adapter->VekHandle) - run->StartNs, 1);
+            period = std::max(Low32(uint64_t{period} * 5 * kSecondNs / (10 * elapsed_ns)), 1u);
+            VekDebugPrint(VEK_TRACE_BASIC, "\nTraffic parameters checked each %d packets.\n",
+                          period);
+        }
+        const bool ends = run->Packets % period == 0;
+        if (ends && !_TulmQavCheckBandwidth(run->Adapter, run->Test, interval++)) return false;
+        // The period is far too long when the adapter's clock stands.
+        if (run->Watch.GivesUp(ends)) return false;
+    }
+    return true;
 }
 
 VEK_STATUS RunTest(TULM_ADAPTER_NODE* adapter, uint32_t test, TULM_QAV_CONFIGURATION* qav,
@@ -278,7 +288,11 @@ VEK_STATUS RunTest(TULM_ADAPTER_NODE* adapter, uint32_t test, TULM_QAV_CONFIGURA
         (void)VekLoadPackets(handle, q, packet, kPacketBytes, kPacketBytes, &count);
     }
     if (test == TULM_TEST_QAV_MIXED_QUEUES) return _TulmK461QavPriorityTest(adapter, stop);
-    return RunPaced(adapter, test, *qav, tctl, stop, underruns) ? VEK_SUCCESS : FailureOf(test);
+    PACED_RUN run = {adapter, test, underruns, {stop}, qav->FetchTimer || qav->LaunchTimer};
+    if (!FillRings(&run)) return FailureOf(test);
+    _VekK30xWriteRegister(handle, TCTL, tctl | TCTL_ENABLE);
+    const bool passed = _TulmQavCheckBandwidth(adapter, test, 0) && RunIntervals(&run);
+    return passed ? VEK_SUCCESS : FailureOf(test);
 }
 
 // With the queues from `top` on kept full, only that one may move.

@@ -50,7 +50,7 @@ void SwitchJumboWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 
 // ---- No loopback
 
-// Here a chipset's MAC loops back.
+// A chipset's MAC is looped back in its interconnect to the PHY.
 bool LeaveInterconnectLoopback(VEK_ADAPTER_HANDLE handle) {
     dovra_hw* hw = _VekK30xHw(handle);
     uint16_t value = 0;
@@ -60,7 +60,7 @@ bool LeaveInterconnectLoopback(VEK_ADAPTER_HANDLE handle) {
     if ((value & K30X_INTERCONNECT_NEAR_LOOPBACK) == 0) return true;
     value &= ~K30X_INTERCONNECT_NEAR_LOOPBACK;
     const dovra_status status = dovra_write_vlsk_reg(hw, K30X_INTERCONNECT_DIAGNOSTICS, value);
-    if ((handle->EnabledOffloads & VEK_CAPABILITY_LINKSEC) == 0) {  // which has it off
+    if ((handle->EnabledOffloads & VEK_CAPABILITY_LINKSEC) == 0) {  // it needs the workaround off
         SwitchJumboWorkaround(handle, 1);
     }
     return status == DOVRA_SUCCESS;

@@ -36,7 +36,7 @@ NVM_LOCK_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) 
                                                      milliseconds)};
 }
 
-// Not after a lost look at the queue either.
+// Neither a timeout nor a lost reading of the queue is an answer.
 bool release_lock(void* hw) {
     const brenq_status status =
         brenq_aq_release_resource(static_cast<brenq_hw*>(hw), BRENQ_RESOURCE_NVM, 0);

@@ -5,6 +5,12 @@
 namespace {
 
 constexpr uint32_t kSemaphorePauseUs = 50;
+
+constexpr uint32_t SW_FW_SYNC = 0x5B5C;  // changed only under the hardware semaphore
+constexpr BIT_FIELD SW_FW_SYNC_FIRMWARE = Bits(31, 16);
+constexpr uint32_t kAcquirePauseMs = 5;
+constexpr uint32_t kReleaseAttempts = 10;  // one can last seconds
+
 constexpr uint32_t kLoadReads = 10;
 constexpr uint32_t kLoadPauseUs = 1'000;
 
@@ -58,6 +64,39 @@ dovra_status dovra_get_hw_semaphore_generic(dovra_hw* hw) {
 void dovra_put_hw_semaphore_generic(dovra_hw* hw) {
     VekTraceEntry();
     dovra_give_back(hw, DOVRA_SWSM, DOVRA_SWSM_SMBI | DOVRA_SWSM_SOFTWARE);
+}
+
+dovra_status dovra_acquire_resources(dovra_hw* hw, uint16_t resources, uint32_t attempts,
+                                     dovra_status (*get_semaphore)(dovra_hw* hw),
+                                     const char* function) {
+    const uint32_t both_sides = PutBits(uint32_t{resources}, SW_FW_SYNC_FIRMWARE, resources);
+    for (uint32_t attempt = 0; attempt < attempts; ++attempt) {
+        if (get_semaphore(hw) != DOVRA_SUCCESS) return DOVRA_FAIL_SWFW_SYNC;
+        uint32_t held = 0;
+        const bool is_free =
+            dovra_read_nvm_reg(hw, SW_FW_SYNC, &held) == DOVRA_SUCCESS && (held & both_sides) == 0;
+        const bool taken =
+            is_free && dovra_write_nvm_reg(hw, SW_FW_SYNC, held | resources) == DOVRA_SUCCESS;
+        dovra_put_hw_semaphore_generic(hw);
+        if (taken) return DOVRA_SUCCESS;
+        VekDelayMilliseconds(kAcquirePauseMs);
+    }
+    return dovra_fail(DOVRA_FAIL_SWFW_SYNC, "Driver can't access resource, SW_FW_SYNC timeout.",
+                      function);
+}
+
+void dovra_release_resources(dovra_hw* hw, uint16_t resources,
+                             dovra_status (*get_semaphore)(dovra_hw* hw)) {
+    for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
+        if (get_semaphore(hw) != DOVRA_SUCCESS) continue;
+        dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
+        // A lost write would keep out the firmware and every port until power is lost. Once the
+        // semaphore is given back, the bits may be another owner's.
+        if (dovra_read_reg(hw, SW_FW_SYNC) & resources)
+            status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
+        dovra_put_hw_semaphore_generic(hw);
+        if (status == DOVRA_SUCCESS) return;
+    }
 }
 
 dovra_status dovra_get_auto_rd_done_generic(dovra_hw* hw) {

@@ -1,5 +1,5 @@
-// Services of the MAC that the 1 GbE sub-families share: semaphore, counters, stop, adaptive
-// inter-frame spacing.
+// Services of the MAC that the 1 GbE sub-families share: semaphore, resources, counters, stop,
+// adaptive inter-frame spacing.
 #pragma once
 #include <cstdint>
 
@@ -9,6 +9,17 @@
 // owner may be reading the whole NVM.
 dovra_status dovra_get_hw_semaphore_generic(dovra_hw* hw);
 void dovra_put_hw_semaphore_generic(dovra_hw* hw);
+
+// What the ports of a controller share with each other and its firmware. `get_semaphore` takes the
+// hardware semaphore, without which nobody may change the owners.
+// Attempts are 5 ms apart. Without success, or without the semaphore: DOVRA_FAIL_SWFW_SYNC.
+dovra_status dovra_acquire_resources(dovra_hw* hw, uint16_t resources, uint32_t attempts,
+                                     dovra_status (*get_semaphore)(dovra_hw* hw),
+                                     const char* function = __builtin_FUNCTION());
+// The resources stay taken when the hardware semaphore is refused ten times.
+void dovra_release_resources(dovra_hw* hw, uint16_t resources,
+                             dovra_status (*get_semaphore)(dovra_hw* hw));
+
 // After a reset: waits until the controller has loaded its NVM.
 dovra_status dovra_get_auto_rd_done_generic(dovra_hw* hw);
 

@@ -8,50 +8,12 @@
 
 namespace {
 
-constexpr uint32_t SW_FW_SYNC = 0x5B5C;  // changed only under the hardware semaphore
-constexpr BIT_FIELD SW_FW_SYNC_FIRMWARE = Bits(31, 16);
-
 constexpr uint32_t EECD_CLEAR_ERRORS = 0x0004'0000;  // K475
 constexpr uint32_t EECD_ERRORS = 0x0003'8000;        // K475: timed out, aborted, blocked
 constexpr uint32_t EECD_BLOCKED = 0x0000'8000;       // K330: cleared by writing it
 
 constexpr uint32_t kAcquireAttempts = 200;
-constexpr uint32_t kAcquirePauseMs = 5;
-constexpr uint32_t kReleaseAttempts = 10;  // one can last seconds
 constexpr uint32_t kSemaphorePauseUs = 50;
-
-using GET_SEMAPHORE = dovra_status (*)(dovra_hw* hw);
-
-dovra_status Acquire(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semaphore,
-                     const char* function = __builtin_FUNCTION()) {
-    const uint32_t both_sides = PutBits(uint32_t{resources}, SW_FW_SYNC_FIRMWARE, resources);
-    for (uint32_t attempt = 0; attempt < kAcquireAttempts; ++attempt) {
-        if (get_semaphore(hw) != DOVRA_SUCCESS) return DOVRA_FAIL_SWFW_SYNC;
-        uint32_t held = 0;
-        const bool is_free =
-            dovra_read_nvm_reg(hw, SW_FW_SYNC, &held) == DOVRA_SUCCESS && (held & both_sides) == 0;
-        const bool taken =
-            is_free && dovra_write_nvm_reg(hw, SW_FW_SYNC, held | resources) == DOVRA_SUCCESS;
-        dovra_put_hw_semaphore_generic(hw);
-        if (taken) return DOVRA_SUCCESS;
-        VekDelayMilliseconds(kAcquirePauseMs);
-    }
-    return dovra_fail(DOVRA_FAIL_SWFW_SYNC, "Driver can't access resource, SW_FW_SYNC timeout.",
-                      function);
-}
-
-void Release(dovra_hw* hw, uint16_t resources, GET_SEMAPHORE get_semaphore) {
-    for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
-        if (get_semaphore(hw) != DOVRA_SUCCESS) continue;
-        dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
-        // A lost write would keep out the firmware and every port until power is lost. Once the
-        // semaphore is given back, the bits may be another owner's.
-        if (dovra_read_reg(hw, SW_FW_SYNC) & resources)
-            status = dovra_change_nvm_reg(hw, SW_FW_SYNC, resources, 0);
-        dovra_put_hw_semaphore_generic(hw);
-        if (status == DOVRA_SUCCESS) return;
-    }
-}
 
 bool TakeSoftwareSemaphore(dovra_hw* hw, uint32_t polls) {
     return VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, kSemaphorePauseUs,
@@ -75,22 +37,22 @@ void ClearAccessErrors(dovra_hw* hw, uint32_t errors, uint32_t command,
 
 dovra_status dovra_acquire_swfw_sync_K365(dovra_hw* hw, uint16_t resources) {
     VekTraceEntry();
-    return Acquire(hw, resources, dovra_get_hw_semaphore_generic);
+    return dovra_acquire_resources(hw, resources, kAcquireAttempts, dovra_get_hw_semaphore_generic);
 }
 
 dovra_status dovra_acquire_swfw_sync_k461(dovra_hw* hw, uint16_t resources) {
     VekTraceEntry();
-    return Acquire(hw, resources, dovra_get_hw_semaphore_k461);
+    return dovra_acquire_resources(hw, resources, kAcquireAttempts, dovra_get_hw_semaphore_k461);
 }
 
 void dovra_release_swfw_sync_K365(dovra_hw* hw, uint16_t resources) {
     VekTraceEntry();
-    Release(hw, resources, dovra_get_hw_semaphore_generic);
+    dovra_release_resources(hw, resources, dovra_get_hw_semaphore_generic);
 }
 
 void dovra_release_swfw_sync_k461(dovra_hw* hw, uint16_t resources) {
     VekTraceEntry();
-    Release(hw, resources, dovra_get_hw_semaphore_k461);
+    dovra_release_resources(hw, resources, dovra_get_hw_semaphore_k461);
 }
 
 dovra_status dovra_get_hw_semaphore_k461(dovra_hw* hw) {

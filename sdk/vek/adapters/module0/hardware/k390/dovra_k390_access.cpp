@@ -7,17 +7,12 @@
 
 namespace {
 
-constexpr uint32_t SW_FW_SYNC = 0x5B5C;
-constexpr uint32_t SW_FW_SYNC_FIRMWARE_SHIFT = 16;
-
 constexpr BIT_FIELD OFFSET_PAGE = Bits(15, 5);
 constexpr uint32_t K273_PAGE = 22;
 constexpr uint32_t K273_LAST_REGISTERS_PAGE = 29;
 constexpr uint32_t K273_FIRST_OF_LAST_REGISTERS = 30;
 
 constexpr uint32_t kAcquireAttempts = 50;
-constexpr uint32_t kAcquirePauseMs = 5;
-constexpr uint32_t kReleaseAttempts = 10;
 constexpr uint32_t kPageSettleUs = 200;
 
 uint16_t PhyResource(const dovra_hw* hw) {
@@ -59,33 +54,12 @@ dovra_status AccessPhy(dovra_hw* hw, uint32_t offset, Transfer transfer) {
 
 dovra_status dovra_acquire_swfw_sync_k390(dovra_hw* hw, uint16_t mask) {
     VekTraceEntry();
-    const uint32_t either_owner = uint32_t{mask} << SW_FW_SYNC_FIRMWARE_SHIFT | mask;
-    for (uint32_t attempt = 0; attempt < kAcquireAttempts; ++attempt) {
-        if (dovra_get_hw_semaphore_generic(hw) != DOVRA_SUCCESS) return DOVRA_FAIL_SWFW_SYNC;
-        uint32_t owned = 0;
-        const bool is_free = dovra_read_nvm_reg(hw, SW_FW_SYNC, &owned) == DOVRA_SUCCESS &&
-                             (owned & either_owner) == 0;
-        const bool taken =
-            is_free && dovra_write_nvm_reg(hw, SW_FW_SYNC, owned | mask) == DOVRA_SUCCESS;
-        dovra_put_hw_semaphore_generic(hw);
-        if (taken) return DOVRA_SUCCESS;
-        VekDelayMilliseconds(kAcquirePauseMs);
-    }
-    return dovra_fail(DOVRA_FAIL_SWFW_SYNC, "Driver can't access resource, SW_FW_SYNC timeout.");
+    return dovra_acquire_resources(hw, mask, kAcquireAttempts, dovra_get_hw_semaphore_generic);
 }
 
 void dovra_release_swfw_sync_k390(dovra_hw* hw, uint16_t mask) {
     VekTraceEntry();
-    for (uint32_t attempt = 0; attempt < kReleaseAttempts; ++attempt) {
-        if (dovra_get_hw_semaphore_generic(hw) != DOVRA_SUCCESS) continue;
-        dovra_status status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
-        // A lost write would keep out the firmware and the other port until power is lost. Once the
-        // semaphore is given back, the bits may be another owner's.
-        if (dovra_read_reg(hw, SW_FW_SYNC) & mask)
-            status = dovra_change_nvm_reg(hw, SW_FW_SYNC, mask, 0);
-        dovra_put_hw_semaphore_generic(hw);
-        if (status == DOVRA_SUCCESS) return;
-    }
+    dovra_release_resources(hw, mask, dovra_get_hw_semaphore_generic);
 }
 
 dovra_status dovra_acquire_phy_k390(dovra_hw* hw) {

@@ -172,15 +172,11 @@ VEK_STATUS CalculateEepromChecksum(VEK_ADAPTER_HANDLE handle, uint16_t* checksum
 }
 
 VEK_STATUS UpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
-    uint16_t checksum = 0;
-    uint16_t again = 0;
-    VEK_STATUS status = CalculateEepromChecksum(handle, &checksum);
-    // A clock edge that gets lost shifts the bits of a word.
-    if (status == VEK_SUCCESS) status = CalculateEepromChecksum(handle, &again);
-    if (status != VEK_SUCCESS) return status;
-    if (again != checksum) return VEK_EEPROM_READ_FAILED;
-    status = WriteEeprom16(handle, KnownWordCount(handle) - 1, checksum);
-    (void)_VekK20xReadEeprom16(handle, 0, &checksum);
+    const VEK_STATUS status =
+        _VekSealEeprom(handle, KnownWordCount(handle) - 1, CalculateEepromChecksum, WriteEeprom16,
+                       _VekK20xReadEeprom16, VEK_EEPROM_WRITE_FAILED);
+    uint16_t first = 0;
+    (void)_VekK20xReadEeprom16(handle, 0, &first);
     return status;
 }
 

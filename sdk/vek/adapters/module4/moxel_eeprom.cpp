@@ -7,6 +7,7 @@
 #include "module4/moxel_adapter.h"
 #include "module4/moxel_registers.h"
 #include "registers/confirmed_read.h"
+#include "storage/eeprom_generic.h"
 #include "storage/keeping.h"
 
 namespace {
@@ -161,15 +162,25 @@ VEK_STATUS MoveSettings(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32
     return status;
 }
 
+// Where the last sum was made: each looks for the settings anew.
+uint32_t PlaceInSettings(VEK_ADAPTER_HANDLE handle, uint32_t word) {
+    return MapOf(handle).SectionStart[MOXEL_SETTINGS_SECTION - 1] + word;
+}
+
 VEK_STATUS StoreChecksum(VEK_ADAPTER_HANDLE handle) {
     uint16_t first_word = 0;
-    uint16_t sum = 0;
-    uint32_t start = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, 0, &first_word);
-    if (status == VEK_SUCCESS) status = VekCalculateEepromChecksum(handle, &sum);
-    if (status == VEK_SUCCESS) status = _VekMoxelFindSettings(handle, &start);
+    const VEK_STATUS status = VekReadEeprom16(handle, 0, &first_word);
     if (status != VEK_SUCCESS) return status;
-    return VekWriteEeprom16(handle, start + SETTINGS_CHECKSUM, sum);
+    const auto write = [](VEK_ADAPTER_HANDLE to, uint32_t word, uint16_t sum) {
+        const VEK_STATUS written = VekWriteEeprom16(to, PlaceInSettings(to, word), sum);
+        // What does not read back may be the other port's by now.
+        return written == VEK_EEPROM_WRITE_FAILED ? VEK_SUCCESS : written;
+    };
+    const auto read = [](VEK_ADAPTER_HANDLE from, uint32_t word, uint16_t* sum) {
+        return ReadTwice(from, PlaceInSettings(from, word), sum);
+    };
+    return _VekSealEeprom(handle, SETTINGS_CHECKSUM, VekCalculateEepromChecksum, write, read,
+                          VEK_EEPROM_WRITE_FAILED);
 }
 
 }  // namespace

@@ -107,6 +107,30 @@ TEST(MoxelEeprom, AnImageWrittenThroughOnePortMovesTheAddressForTheOther) {
     EXPECT_EQ(Words(bench, 43, 3), WORDS(3, 0x1111));
 }
 
+TEST(MoxelEeprom, IsSealedWhateverTheOtherPortWritesDuringAChecksumUpdate) {
+    static VEK_ADAPTER_HANDLE other;
+    static decltype(other->Table.ReadEeprom16) read;
+    static uint32_t trigger;
+    // The last word of the sum, and the stored sum when it is read back.
+    for (const uint32_t word : {99, 100}) {
+        SCOPED_TRACE(word);
+        MOXEL_BENCH bench;
+        other = bench.OpenAnother("0:3:0.1", kMoxelFlags);
+        trigger = word;
+        read = std::exchange(bench.Handle->Table.ReadEeprom16, [](auto handle, auto at, auto* out) {
+            if (at == trigger && other != nullptr) {
+                const VEK_ADAPTER_HANDLE port = std::exchange(other, nullptr);
+                EXPECT_EQ(VekWriteEeprom16(port, 60, 0x1234), VEK_SUCCESS);
+                EXPECT_EQ(VekUpdateEepromChecksum(port), VEK_SUCCESS);
+            }
+            return read(handle, at, out);
+        });
+        EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(bench.Word(60), 0x1234);
+    }
+}
+
 TEST(MoxelEeprom, AfterAFailureANewTryStillFindsTheAddress) {
     // Section 2 stays at word 37, behind a section 1 that moves from word 21 to 25.
     WORDS other_way(128, 0x1111);

@@ -18,6 +18,27 @@ VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_
 // another word's value in place of an error, so two readings in a row have to agree.
 VEK_STATUS _VekReadConfirmedEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
 
+// Seals an EEPROM, though a word may be misread, or another port write and seal at the same time:
+// calculates the checksum, writes it to `word`, and calculates it again; all over while the stored
+// one does not hold, three times at most. The family's operations take `hw`, which is the adapter
+// or its record, and give a status with 0 for success. Their first failure is the result, and
+// `unsealed` when no checksum has held.
+template <typename STATUS, typename HW, typename Calculate, typename Write, typename Read>
+STATUS _VekSealEeprom(HW hw, uint32_t word, Calculate calculate, Write write, Read read,
+                      STATUS unsealed) {
+    uint16_t checksum = 0;
+    STATUS status = calculate(hw, &checksum);
+    for (uint32_t tries = 0; tries < 3; ++tries) {
+        uint16_t stored = 0;
+        if (status == STATUS{}) status = write(hw, word, checksum);
+        // In this order, or a newer checksum would be replaced by an older one.
+        if (status == STATUS{}) status = read(hw, word, &stored);
+        if (status == STATUS{}) status = calculate(hw, &checksum);
+        if (status != STATUS{} || stored == checksum) return status;
+    }
+    return unsealed;
+}
+
 // Finds where the addresses wrap by writing one word and putting it back, and records the size in
 // the adapter's VEK_EEPROM_INFO. After a failure the record is as before and *word_count is 0.
 VEK_STATUS _VekGenericDetectEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);

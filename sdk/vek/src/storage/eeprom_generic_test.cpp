@@ -69,6 +69,43 @@ TEST(DetectEepromSize, NoFailedOrLostAccessChangesAWordOrTheSize) {
     });
 }
 
+TEST(SealEeprom, TellsSuccessOnlyOfAChecksumThatHolds) {
+    static IMAGE* words;
+    static uint32_t disturbances;
+    const auto calculate = [](VEK_ADAPTER_HANDLE handle, uint16_t* checksum) {
+        VEK_STATUS status = VEK_SUCCESS;
+        *checksum = 0;
+        for (uint32_t word = 0; word < 3 && status == VEK_SUCCESS; word++) {
+            uint16_t value = 0;
+            status = VekReadEeprom16(handle, word, &value);
+            *checksum += value;
+        }
+        if (disturbances == 0) return status;
+        disturbances--;
+        // Another port writes a word and seals the EEPROM.
+        words->at(0)++;
+        words->at(3) = words->at(0) + words->at(1) + words->at(2);
+        return status;
+    };
+    for (const uint32_t times : {0, 1, 2, 3}) {
+        for (uint32_t step = 1;; step++) {
+            BOARD_WITH_WORDS board(CountingWords(64));
+            words = &board.Words;
+            disturbances = times;
+            board.FailingAccess = step;
+            const VEK_STATUS status = _VekSealEeprom(board.Handle, 3, calculate, VekWriteEeprom16,
+                                                     VekReadEeprom16, VEK_EEPROM_WRITE_FAILED);
+            if (board.FailingAccess == 0) {
+                EXPECT_EQ(status, VEK_IO_FAILURE) << times << ' ' << step;
+                continue;
+            }
+            EXPECT_EQ(status, times < 3 ? VEK_SUCCESS : VEK_EEPROM_WRITE_FAILED);
+            EXPECT_EQ(words->at(3) == words->at(0) + words->at(1) + words->at(2), times < 3);
+            break;
+        }
+    }
+}
+
 // All five areas in one image. The check values come from a separate calculation.
 IMAGE ImageWithAreas() {
     IMAGE words = CountingWords(1024);

@@ -1,6 +1,7 @@
 #include "module2/hardware/pexa_eeprom.h"
 
 #include "module2/hardware/pexa_registers.h"
+#include "storage/eeprom_generic.h"
 #include "storage/microwire_lines.h"
 
 namespace {
@@ -161,14 +162,8 @@ VEK_STATUS pexa_ee_calculate_checksum(pexa_hw* hw, uint16_t* checksum) {
 
 VEK_STATUS pexa_ee_store_checksum(pexa_hw* hw) {
     VekTraceEntry();
-    uint16_t checksum = 0;
-    uint16_t again = 0;
-    VEK_STATUS status = pexa_ee_calculate_checksum(hw, &checksum);
-    // A clock edge that gets lost shifts the bits of a word.
-    if (status == VEK_SUCCESS) status = pexa_ee_calculate_checksum(hw, &again);
-    if (status != VEK_SUCCESS) return status;
-    if (again != checksum) return VEK_EEPROM_READ_FAILED;
-    return pexa_ee_write_word(hw, PEXA_EEPROM_CHECKSUM_WORD, checksum);
+    return _VekSealEeprom(hw, PEXA_EEPROM_CHECKSUM_WORD, pexa_ee_calculate_checksum,
+                          pexa_ee_write_word, pexa_ee_read_word, VEK_EEPROM_WRITE_FAILED);
 }
 
 bool pexa_get_eeprom_data(pexa_hw* hw) {

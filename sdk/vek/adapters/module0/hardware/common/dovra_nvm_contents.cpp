@@ -7,6 +7,7 @@
 #include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/hardware/dovra_families.h"
+#include "storage/eeprom_generic.h"
 
 namespace {
 
@@ -34,14 +35,15 @@ constexpr BIT_FIELD LOW_BYTE = Bits(7, 0);
 constexpr uint32_t kPbaNumberBytes = sizeof "123456-078";
 constexpr uint32_t kBeforeReloadUs = 10;
 
-dovra_status AddWords(dovra_hw* hw, uint16_t count, uint16_t* sum) {
-    for (uint16_t offset = 0; offset < count; ++offset) {
+dovra_status CalculateChecksum(dovra_hw* hw, uint32_t section, uint16_t* checksum) {
+    *checksum = DOVRA_NVM_SUM;
+    dovra_status status = DOVRA_SUCCESS;
+    for (uint32_t i = 0; i < DOVRA_NVM_CHECKSUM && status == DOVRA_SUCCESS; ++i) {
         uint16_t word = 0;
-        const dovra_status status = dovra_read_nvm_word(hw, offset, &word);
-        if (status != DOVRA_SUCCESS) return status;
-        *sum += word;
+        status = dovra_read_nvm_word(hw, section + i, &word);
+        *checksum -= word;
     }
-    return DOVRA_SUCCESS;
+    return status;
 }
 
 dovra_status ReadOrTrace(dovra_hw* hw, uint32_t offset, uint16_t* word,
@@ -125,26 +127,41 @@ uint16_t DecimalMinor(uint16_t word) {
 
 }  // namespace
 
+dovra_status dovra_validate_nvm_section(dovra_hw* hw, uint32_t offset, const char* function) {
+    uint16_t checksum = 0;
+    uint16_t stored = 0;
+    dovra_status status = CalculateChecksum(hw, offset, &checksum);
+    if (status == DOVRA_SUCCESS) {
+        status = dovra_read_nvm_word(hw, offset + DOVRA_NVM_CHECKSUM, &stored);
+    }
+    if (status != DOVRA_SUCCESS) return dovra_fail(status, "NVM Read Error", function);
+    return stored == checksum ? DOVRA_SUCCESS
+                              : dovra_fail(DOVRA_FAIL_NVM, "NVM Checksum Invalid", function);
+}
+
+dovra_status dovra_seal_nvm_section(dovra_hw* hw, uint32_t offset, const char* function) {
+    constexpr char kReadError[] = "NVM Read Error while updating checksum.";
+    const auto calculate = [&](dovra_hw*, uint16_t* checksum) {
+        return dovra_fail(CalculateChecksum(hw, offset, checksum), kReadError, function);
+    };
+    const auto write = [&](dovra_hw*, uint32_t word, uint16_t checksum) {
+        return dovra_fail(dovra_write_nvm(hw, word, 1, &checksum),
+                          "NVM Write Error while updating checksum.", function);
+    };
+    const auto read = [&](dovra_hw*, uint32_t word, uint16_t* stored) {
+        return dovra_fail(dovra_read_nvm_word(hw, word, stored), kReadError, function);
+    };
+    return _VekSealEeprom(hw, offset + DOVRA_NVM_CHECKSUM, calculate, write, read, DOVRA_FAIL_NVM);
+}
+
 dovra_status dovra_validate_nvm_checksum_generic(dovra_hw* hw) {
     VekTraceEntry();
-    uint16_t sum = 0;
-    const dovra_status status = AddWords(hw, DOVRA_NVM_CHECKSUM + 1, &sum);
-    if (status != DOVRA_SUCCESS) return dovra_fail(status, "NVM Read Error");
-    return sum == DOVRA_NVM_SUM ? DOVRA_SUCCESS
-                                : dovra_fail(DOVRA_FAIL_NVM, "NVM Checksum Invalid");
+    return dovra_validate_nvm_section(hw, 0);
 }
 
 dovra_status dovra_update_nvm_checksum_generic(dovra_hw* hw) {
     VekTraceEntry();
-    uint16_t sum = 0;
-    const dovra_status status = AddWords(hw, DOVRA_NVM_CHECKSUM, &sum);
-    if (status != DOVRA_SUCCESS)
-        return dovra_fail(status, "NVM Read Error while updating checksum.");
-    uint16_t checksum = DOVRA_NVM_SUM - sum;
-    const dovra_status written = dovra_write_nvm(hw, DOVRA_NVM_CHECKSUM, 1, &checksum);
-    if (written != DOVRA_SUCCESS)
-        return dovra_fail(written, "NVM Write Error while updating checksum.");
-    return dovra_validate_nvm_checksum_generic(hw);
+    return dovra_seal_nvm_section(hw, 0);
 }
 
 void dovra_reload_nvm_generic(dovra_hw* hw) {

@@ -42,6 +42,11 @@ struct dovra_fw_version {
 
 dovra_status dovra_validate_nvm_checksum_generic(dovra_hw* hw);
 dovra_status dovra_update_nvm_checksum_generic(dovra_hw* hw);
+// The same for the 64 words from `offset` on, with the caller's name in the messages.
+dovra_status dovra_validate_nvm_section(dovra_hw* hw, uint32_t offset,
+                                        const char* function = __builtin_FUNCTION());
+dovra_status dovra_seal_nvm_section(dovra_hw* hw, uint32_t offset,
+                                    const char* function = __builtin_FUNCTION());
 void dovra_reload_nvm_generic(dovra_hw* hw);
 
 // `size` and *length count bytes, with the terminating zero.

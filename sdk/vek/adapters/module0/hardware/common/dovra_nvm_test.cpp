@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "machine/models/dovra/dovra_model.h"
 #include "module0/hardware/common/dovra_eeprom_fixture.h"
@@ -110,6 +111,24 @@ TEST(DovraNvm, AFailedChecksumUpdateSaysSoAndChangesNoOtherWord) {
     EXPECT_EQ(dovra_validate_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
     DovraModelFailEepromStep(bench.Device, 64);
     EXPECT_EQ(dovra_validate_nvm_checksum(bench.Hw), DOVRA_FAIL_NVM);
+}
+
+TEST(DovraNvm, IsSealedWhateverTheOtherPortWritesDuringAChecksumUpdate) {
+    static dovra_hw* other_port;
+    DOVRA_EEPROM_BENCH bench("device=0x4340", "adapter 0:3:0.1 dovra device=0x4340\n");
+    other_port = bench.AttachHw("0:3:0.1");
+    other_port->nvm = bench.Hw->nvm;
+    bench.Hw->nvm.ops.read = [](dovra_hw* hw, uint16_t offset, uint16_t count, uint16_t* words) {
+        const dovra_status status = dovra_read_nvm_spi(hw, offset, count, words);
+        if (offset != 0x3E || other_port == nullptr) return status;
+        uint16_t word = 0x1234;  // when this port has added it up already
+        EXPECT_EQ(dovra_write_nvm(other_port, 0x30, 1, &word), DOVRA_SUCCESS);
+        EXPECT_EQ(dovra_update_nvm_checksum(std::exchange(other_port, nullptr)), DOVRA_SUCCESS);
+        return status;
+    };
+    EXPECT_EQ(dovra_update_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
+    EXPECT_EQ(dovra_validate_nvm_checksum(bench.Hw), DOVRA_SUCCESS);
+    EXPECT_EQ(bench.Words()[0x30], 0x1234);
 }
 
 TEST(DovraNvm, EachFailureHasItsMessage) {

@@ -50,16 +50,6 @@ constexpr dovra_protected_block kBlocksOfK330[] = {
 };
 // clang-format on
 
-dovra_status AddWords(dovra_hw* hw, uint32_t first, uint32_t count, uint16_t* sum) {
-    for (uint32_t offset = first; offset < first + count; ++offset) {
-        uint16_t word = 0;
-        const dovra_status status = dovra_read_nvm_word(hw, offset, &word);
-        if (status != DOVRA_SUCCESS) return status;
-        *sum += word;
-    }
-    return DOVRA_SUCCESS;
-}
-
 dovra_status ForEachSection(dovra_hw* hw, uint32_t sections,
                             dovra_status (*work)(dovra_hw* hw, uint16_t offset)) {
     dovra_status status = DOVRA_SUCCESS;
@@ -80,24 +70,12 @@ dovra_status LookUp(dovra_hw* hw, std::span<const dovra_protected_block> table,
 
 dovra_status dovra_validate_nvm_checksum_with_offset(dovra_hw* hw, uint16_t offset) {
     VekTraceEntry();
-    uint16_t sum = 0;
-    const dovra_status status = AddWords(hw, offset, DOVRA_NVM_CHECKSUM + 1, &sum);
-    if (status != DOVRA_SUCCESS) return dovra_fail(status, "NVM Read Error");
-    return sum == DOVRA_NVM_SUM ? DOVRA_SUCCESS
-                                : dovra_fail(DOVRA_FAIL_NVM, "NVM Checksum Invalid");
+    return dovra_validate_nvm_section(hw, offset);
 }
 
 dovra_status dovra_update_nvm_checksum_with_offset(dovra_hw* hw, uint16_t offset) {
     VekTraceEntry();
-    uint16_t sum = 0;
-    const dovra_status status = AddWords(hw, offset, DOVRA_NVM_CHECKSUM, &sum);
-    if (status != DOVRA_SUCCESS)
-        return dovra_fail(status, "NVM Read Error while updating checksum.");
-    uint16_t checksum = DOVRA_NVM_SUM - sum;
-    const dovra_status written = dovra_write_nvm(hw, offset + DOVRA_NVM_CHECKSUM, 1, &checksum);
-    if (written != DOVRA_SUCCESS)
-        return dovra_fail(written, "NVM Write Error while updating checksum.");
-    return dovra_validate_nvm_checksum_with_offset(hw, offset);
+    return dovra_seal_nvm_section(hw, offset);
 }
 
 dovra_status dovra_validate_nvm_checksum_K330(dovra_hw* hw) {

@@ -45,30 +45,18 @@ dovra_status MoveInChunks(dovra_hw* hw, uint16_t offset, uint16_t count, uint16_
     return status;
 }
 
-dovra_status AddWords(dovra_hw* hw, uint16_t count, uint16_t* sum) {
-    for (uint16_t offset = 0; offset < count; ++offset) {
-        uint16_t word = 0;
-        const dovra_status status = dovra_read_nvm_eerd(hw, offset, 1, &word);
-        if (status != DOVRA_SUCCESS) return status;
-        *sum += word;
-    }
-    return DOVRA_SUCCESS;
-}
-
-dovra_status WriteChecksum(dovra_hw* hw, const char* function = __builtin_FUNCTION()) {
-    uint16_t sum = 0;
-    dovra_status status = AddWords(hw, DOVRA_NVM_CHECKSUM, &sum);
-    if (status != DOVRA_SUCCESS)
-        return dovra_fail(status, "NVM Read Error while updating checksum.", function);
-    uint16_t checksum = DOVRA_NVM_SUM - sum;
-    status = dovra_write_nvm_srwr(hw, DOVRA_NVM_CHECKSUM, 1, &checksum);
-    if (status != DOVRA_SUCCESS)
-        return dovra_fail(status, "NVM Write Error while updating checksum.", function);
-    sum = 0;
-    status = AddWords(hw, DOVRA_NVM_CHECKSUM + 1, &sum);
-    if (status != DOVRA_SUCCESS) return status;
-    return sum == DOVRA_NVM_SUM ? DOVRA_SUCCESS
-                                : dovra_fail(DOVRA_FAIL_NVM, "NVM Checksum Invalid", function);
+// The NVM's usual access would wait for what is ours already.
+template <typename Work>
+dovra_status WithOwnNvm(dovra_hw* hw, Work work) {
+    dovra_nvm_ops& ops = hw->nvm.ops;
+    if (ops.acquire(hw) != DOVRA_SUCCESS) return DOVRA_RESOURCE_BUSY;
+    const auto usual_read = std::exchange(ops.read, dovra_read_nvm_eerd);
+    const auto usual_write = std::exchange(ops.write, dovra_write_nvm_srwr);
+    const dovra_status status = work();
+    ops.read = usual_read;
+    ops.write = usual_write;
+    ops.release(hw);
+    return status;
 }
 
 }  // namespace
@@ -102,14 +90,7 @@ dovra_status dovra_write_nvm_srwr(dovra_hw* hw, uint16_t offset, uint16_t count,
 
 dovra_status dovra_validate_nvm_checksum_k461(dovra_hw* hw) {
     VekTraceEntry();
-    dovra_nvm_ops& ops = hw->nvm.ops;
-    if (ops.acquire(hw) != DOVRA_SUCCESS) return DOVRA_RESOURCE_BUSY;
-    // The usual read would wait for the NVM that is ours already.
-    const auto usual_read = std::exchange(ops.read, dovra_read_nvm_eerd);
-    const dovra_status status = dovra_validate_nvm_checksum_generic(hw);
-    ops.read = usual_read;
-    ops.release(hw);
-    return status;
+    return WithOwnNvm(hw, [&] { return dovra_validate_nvm_checksum_generic(hw); });
 }
 
 dovra_status dovra_update_nvm_checksum_k461(dovra_hw* hw) {
@@ -117,9 +98,8 @@ dovra_status dovra_update_nvm_checksum_k461(dovra_hw* hw) {
     uint16_t first = 0;
     dovra_status status = dovra_read_nvm_eerd(hw, 0, 1, &first);
     if (status != DOVRA_SUCCESS) return dovra_fail(status, "EEPROM read failed");
-    if (hw->nvm.ops.acquire(hw) != DOVRA_SUCCESS) return DOVRA_RESOURCE_BUSY;
-    status = WriteChecksum(hw);
-    hw->nvm.ops.release(hw);
+    const char* const function = __func__;
+    status = WithOwnNvm(hw, [&] { return dovra_seal_nvm_section(hw, 0, function); });
     return status != DOVRA_SUCCESS ? status : dovra_update_flash_k461(hw);
 }
 

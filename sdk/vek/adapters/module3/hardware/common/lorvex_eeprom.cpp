@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "module3/hardware/common/lorvex_glue.h"
+#include "storage/eeprom_generic.h"
 
 namespace {
 
@@ -429,7 +430,11 @@ lorvex_status lorvex_update_eeprom_checksum_generic(lorvex_hw* hw) {
     uint16_t word = 0;
     const lorvex_status status = ReadOrTrace(hw, 0, &word);
     if (status != LORVEX_SUCCESS) return status;
-    const lorvex_status computed = hw->eeprom.ops.calc_checksum(hw);
-    if (computed < 0) return computed;
-    return hw->eeprom.ops.write(hw, LORVEX_EEPROM_CHECKSUM_WORD, static_cast<uint16_t>(computed));
+    const auto calculate = [](lorvex_hw* of, uint16_t* checksum) {
+        const lorvex_status computed = of->eeprom.ops.calc_checksum(of);
+        *checksum = static_cast<uint16_t>(computed);
+        return std::min(computed, LORVEX_SUCCESS);
+    };
+    return _VekSealEeprom(hw, LORVEX_EEPROM_CHECKSUM_WORD, calculate, hw->eeprom.ops.write,
+                          hw->eeprom.ops.read, LORVEX_FAIL_CHECKSUM);
 }

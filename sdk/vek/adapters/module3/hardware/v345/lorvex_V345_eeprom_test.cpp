@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <utility>
 
 #include "machine/model.h"
 #include "module3/hardware/v344/lorvex_V344_eeprom.h"
@@ -97,23 +98,36 @@ TEST(LorvexShadowRam, ReportsEveryFailedStepOfAChecksumUpdate) {
 }
 
 // The other port tries to write and seal a word when this one has added it up already.
+lorvex_hw* other_port;
+lorvex_eeprom_ops usual;
+
+void WriteAndSealOnce() {
+    lorvex_hw* const hw = std::exchange(other_port, nullptr);
+    if (hw != nullptr && lorvex_write_eeprom(hw, 0x30, 0x1234) == 0) {
+        EXPECT_EQ(lorvex_update_eeprom_checksum(hw), 0);
+    }
+}
+
 TEST(LorvexShadowRam, IsSealedWhateverTheOtherPortWritesDuringAChecksumUpdate) {
-    static lorvex_hw* second;
-    static lorvex_status (*read_buffer)(lorvex_hw*, uint16_t, uint16_t, uint16_t*);
-    for (const uint16_t device : {VEK_DEVICE_V345_T1, VEK_DEVICE_V345A_K1}) {
+    for (const uint16_t device :
+         {VEK_DEVICE_V128_F1, VEK_DEVICE_V129_K1, VEK_DEVICE_V345_T1, VEK_DEVICE_V345A_K1}) {
         SCOPED_TRACE(device);
         LORVEX_PORTS ports(device);
-        second = ports.SecondHw;
-        read_buffer = ports.Hw->eeprom.ops.read_buffer;
+        other_port = ports.SecondHw;
+        usual = ports.Hw->eeprom.ops;
+        ports.Hw->eeprom.ops.read = [](lorvex_hw* hw, uint16_t offset, uint16_t* word) {
+            const lorvex_status status = usual.read(hw, offset, word);
+            if (offset == 0x3E) WriteAndSealOnce();
+            return status;
+        };
         ports.Hw->eeprom.ops.read_buffer = [](lorvex_hw* hw, uint16_t offset, uint16_t count,
                                               uint16_t* words) {
-            const lorvex_status status = read_buffer(hw, offset, count, words);
-            if (lorvex_write_eeprom(second, 0x30, 0x1234) == 0) {
-                EXPECT_EQ(lorvex_update_eeprom_checksum(second), 0);
-            }
+            const lorvex_status status = usual.read_buffer(hw, offset, count, words);
+            WriteAndSealOnce();
             return status;
         };
         EXPECT_EQ(lorvex_update_eeprom_checksum(ports.Hw), 0);
+        EXPECT_EQ(other_port, nullptr);
         EXPECT_EQ(ports.Words()[0x3F], LorvexModelNvmChecksum(ports.Device));
     }
 }

@@ -62,25 +62,16 @@ uint16_t NextSection(uint16_t start, uint16_t size) {
                                              (GetBits(size, SECTION_SIZE_REPEATS) + 1));
 }
 
-// For words on which it depends what is written, and where. A read command that gets lost leaves
-// the data of the one before.
-VEK_STATUS ReadTwice(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
-    uint16_t first = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, word, &first);
-    if (status == VEK_SUCCESS) status = VekReadEeprom16(handle, word, value);
-    return status == VEK_SUCCESS && *value != first ? VEK_EEPROM_READ_FAILED : status;
-}
-
 VEK_STATUS FollowSections(VEK_ADAPTER_HANDLE handle, uint16_t* starts) {
     uint16_t preamble = 0;
-    VEK_STATUS status = ReadTwice(handle, 0, &preamble);
+    VEK_STATUS status = _VekReadConfirmedEepromWord(handle, 0, &preamble);
     if (status != VEK_SUCCESS) return status;
     starts[0] = FirstSection(preamble);
 
     uint32_t lengths = 0;
     for (uint32_t i = 1; i < MOXEL_EEPROM_SECTIONS; ++i) {
         uint16_t size = 0;
-        status = ReadTwice(handle, starts[i - 1] + SECTION_SIZE, &size);
+        status = _VekReadConfirmedEepromWord(handle, starts[i - 1] + SECTION_SIZE, &size);
         if (status != VEK_SUCCESS && status != VEK_EEPROM_INDEX_BAD) return status;
         lengths += GetBits(size, SECTION_SIZE_LENGTH);
         starts[i] = i + 1 < MOXEL_EEPROM_SECTIONS
@@ -130,7 +121,7 @@ uint32_t SettingsOfImage(const uint16_t* image, uint32_t word_count) {
 
 bool Holds(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
     uint16_t held = 0;
-    return ReadTwice(handle, word, &held) == VEK_SUCCESS && held == value;
+    return _VekReadConfirmedEepromWord(handle, word, &held) == VEK_SUCCESS && held == value;
 }
 
 // The address first, then the words that lead to it: until word 0 is written, the address is found
@@ -152,7 +143,7 @@ VEK_STATUS MoveSettings(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32
     const uint32_t words[] = {address, address + 1, address + 2, first + SECTION_SIZE, 0u};
     uint16_t old[std::size(words)];
     for (uint32_t i = 0; i < std::size(words); ++i) {
-        status = VekFirstFailure(status, ReadTwice(handle, words[i], &old[i]));
+        status = VekFirstFailure(status, _VekReadConfirmedEepromWord(handle, words[i], &old[i]));
     }
     if (status != VEK_SUCCESS) return status;
     uint32_t tried = 0;
@@ -177,7 +168,7 @@ VEK_STATUS StoreChecksum(VEK_ADAPTER_HANDLE handle) {
         return written == VEK_EEPROM_WRITE_FAILED ? VEK_SUCCESS : written;
     };
     const auto read = [](VEK_ADAPTER_HANDLE from, uint32_t word, uint16_t* sum) {
-        return ReadTwice(from, PlaceInSettings(from, word), sum);
+        return _VekReadConfirmedEepromWord(from, PlaceInSettings(from, word), sum);
     };
     return _VekSealEeprom(handle, SETTINGS_CHECKSUM, VekCalculateEepromChecksum, write, read,
                           VEK_EEPROM_WRITE_FAILED);
@@ -245,7 +236,7 @@ VEK_STATUS _VekMoxelCalculateEepromSwChecksum(VEK_ADAPTER_HANDLE handle, uint16_
     VEK_STATUS status = _VekMoxelFindSettings(handle, &start);
     for (uint32_t i = 0; i < SETTINGS_CHECKSUM && status == VEK_SUCCESS; ++i) {
         uint16_t value = 0;
-        status = ReadTwice(handle, start + i, &value);
+        status = _VekReadConfirmedEepromWord(handle, start + i, &value);
         total = static_cast<uint16_t>(total + value);
     }
     if (sum != nullptr) *sum = total;
@@ -292,7 +283,7 @@ VEK_STATUS _VekMoxelReadMacAddressWords(VEK_ADAPTER_HANDLE handle, uint32_t star
                                         uint16_t* words) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < MOXEL_MAC_ADDRESS_WORDS && status == VEK_SUCCESS; ++i) {
-        status = ReadTwice(handle, start + SETTINGS_MAC_ADDRESS + i, &words[i]);
+        status = _VekReadConfirmedEepromWord(handle, start + SETTINGS_MAC_ADDRESS + i, &words[i]);
     }
     return status;
 }

@@ -51,7 +51,6 @@ constexpr uint32_t kPolls = 10'000'000;
 constexpr uint32_t kPauseUs = 1;
 constexpr uint32_t kTimeoutsInARow = 2;
 constexpr uint32_t kFifoAttempts = 8;
-constexpr uint32_t kMostReads = 5;
 constexpr uint32_t kProgressSteps = 100;
 
 bool WaitForController(VEK_ADAPTER_HANDLE handle, BIT_FIELD field, uint32_t bits) {
@@ -188,20 +187,11 @@ VEK_STATUS _VekMoxelPrepareFlashWrite(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekMoxelReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value) {
-    // A lost access gives 0 or all ones in place of an error, so these two count only when they
-    // come twice in a row.
-    uint32_t previous = 1;
-    for (uint32_t reads = 0; reads < kMostReads; ++reads) {
+    return _VekReadConfirmed(value, VEK_FLASH_READ_FAILED, [&](uint32_t* reading) {
         const VEK_STATUS status = _VekMoxelIssueFlashCommand(handle, FAST_READ, address);
-        if (status != VEK_SUCCESS) return status;
-        const uint32_t found = _VekMoxelRead(handle, FLASH_DATA);
-        if ((found != 0 && found != UINT32_MAX) || found == previous) {
-            *value = found;
-            return VEK_SUCCESS;
-        }
-        previous = found;
-    }
-    return VEK_FLASH_READ_FAILED;
+        if (status == VEK_SUCCESS) *reading = _VekMoxelRead(handle, FLASH_DATA);
+        return status;
+    });
 }
 
 VEK_STATUS _VekMoxelReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t address, uint16_t* value) {

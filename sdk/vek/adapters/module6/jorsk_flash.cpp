@@ -5,6 +5,7 @@
 #include "module6/jorsk_image.h"
 #include "module6/jorsk_nvm.h"
 #include "module6/jorsk_spi.h"
+#include "registers/confirmed_read.h"
 #include "storage/keeping.h"
 
 namespace {
@@ -264,21 +265,17 @@ VEK_STATUS _VekJorskReadFlash(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32
                  offset % JORSK_ATMEL_LONG_PAGE;
     }
     uint32_t received = 0;
-    const auto read = [&](JORSK_SPI& spi) {
-        SetHeader(spi, READ, offset);
-        const uint32_t settings = spi.SettingsWithoutClock();
-        spi.Issue(settings | JorskSpiHeader(4) | JorskSpiData(count) | JORSK_SPI_DESELECT);
-        received = spi.Read(JORSK_SPI_RECEIVE);
-        spi.Deselect(settings);
+    const auto read = [&](uint32_t* reading) {
+        return WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, [&](JORSK_SPI& spi) {
+            SetHeader(spi, READ, offset);
+            const uint32_t settings = spi.SettingsWithoutClock();
+            spi.Issue(settings | JorskSpiHeader(4) | JorskSpiData(count) | JORSK_SPI_DESELECT);
+            *reading = spi.Read(JORSK_SPI_RECEIVE);
+            spi.Deselect(settings);
+        });
     };
-    // On such a value it depends what is written, and where. A command that gets lost leaves the
-    // data of the one before.
     const VEK_STATUS status = WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_READ, [&] {
-        const VEK_STATUS first = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, read);
-        if (first != VEK_SUCCESS) return first;
-        const uint32_t previous = received;
-        const VEK_STATUS second = WithJorskSpi(handle, VEK_FLASH_OWNERSHIP_READ, read);
-        return second == VEK_SUCCESS && received != previous ? VEK_FLASH_READ_FAILED : second;
+        return _VekReadUntilAlike(&received, VEK_FLASH_READ_FAILED, read);
     });
     if (status == VEK_SUCCESS) *value = Reversed(received, count);
     return status;

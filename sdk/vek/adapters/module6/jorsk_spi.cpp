@@ -2,6 +2,7 @@
 
 #include "module6/jorsk_adapter.h"
 #include "registers/confirmed_read.h"
+#include "registers/repeated_write.h"
 #include "storage/flash_generic.h"
 
 namespace {
@@ -54,12 +55,6 @@ VEK_STATUS Tell(VEK_ADAPTER_HANDLE handle, uint8_t opcode) {
     JORSK_SPI spi = {handle};
     spi.Tell(opcode);
     return spi.Status;
-}
-
-// A second time only after a failure. What stays as it is here locks every other agent out.
-void WriteTwice(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value) {
-    if (VekWriteMacRegister32(handle, reg, value) == VEK_SUCCESS) return;
-    (void)VekWriteMacRegister32(handle, reg, value);
 }
 
 VEK_STATUS StatusOfId(VEK_ADAPTER_HANDLE handle) {
@@ -207,10 +202,13 @@ VEK_STATUS _VekJorskAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t wri
 VEK_STATUS _VekJorskReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry(VEK_TRACE_FLASH);
     const uint64_t saved = JorskOf(handle)->SavedRegisterPair;
-    WriteTwice(handle, MASKED_PAIR_LOW, static_cast<uint32_t>(saved));
-    WriteTwice(handle, MASKED_PAIR_HIGH, static_cast<uint32_t>(saved >> 32));
+    // What stayed as it is here would lock every other agent out.
+    (void)_VekWriteRepeatedMacRegister32(handle, MASKED_PAIR_LOW, static_cast<uint32_t>(saved));
+    (void)_VekWriteRepeatedMacRegister32(handle, MASKED_PAIR_HIGH,
+                                         static_cast<uint32_t>(saved >> 32));
     JORSK_SPI spi = {handle};
-    WriteTwice(handle, SEMAPHORE, PutBits(spi.Read(SEMAPHORE), SEMAPHORE_TAKEN, 0));
+    (void)_VekWriteRepeatedMacRegister32(handle, SEMAPHORE,
+                                         PutBits(spi.Read(SEMAPHORE), SEMAPHORE_TAKEN, 0));
     return VEK_SUCCESS;
 }
 

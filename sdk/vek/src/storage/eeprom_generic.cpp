@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "adapter.h"
+#include "registers/confirmed_read.h"
 #include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t kMacAddressWords = 3;
-constexpr uint32_t kMostRepeats = 7;
 
 constexpr BIT_FIELD WHOLE_WORD = Bits(15, 0);
 constexpr BIT_FIELD HIGH_BYTE = Bits(15, 8);
@@ -176,14 +176,9 @@ VEK_STATUS _VekReadEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, const ui
 }
 
 VEK_STATUS _VekReadConfirmedEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
-    uint16_t last = 0;
-    VEK_STATUS status = VekReadEeprom16(handle, word, &last);
-    for (uint32_t repeat = 0; repeat < kMostRepeats && status == VEK_SUCCESS; ++repeat) {
-        status = VekReadEeprom16(handle, word, value);
-        if (status == VEK_SUCCESS && *value == last) return VEK_SUCCESS;
-        last = *value;
-    }
-    return VekFirstFailure(status, VEK_EEPROM_READ_FAILED);
+    return _VekReadUntilAlike(value, VEK_EEPROM_READ_FAILED, [&](uint16_t* reading) {
+        return VekReadEeprom16(handle, word, reading);
+    });
 }
 
 VEK_STATUS _VekWriteEepromWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* image,

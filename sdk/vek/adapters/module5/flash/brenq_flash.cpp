@@ -10,6 +10,7 @@
 #include "module5/hardware/brenq_nvm.h"
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
+#include "registers/confirmed_read.h"
 #include "storage/flash_generic.h"
 #include "storage/nvm_lock.h"
 #include "vek/os.h"
@@ -28,8 +29,6 @@ constexpr uint32_t kFarLayout = 2;
 
 constexpr uint32_t kDefaultIdleLimitMs = 500;
 constexpr uint32_t kDefaultIdleStepMs = 10;
-
-constexpr uint32_t kMostReads = 8;
 
 constexpr uint32_t kProgrammerReadyPolls = 100;
 constexpr uint32_t kProgrammerReadyPauseUs = 5;
@@ -183,25 +182,16 @@ VEK_STATUS ReadByCommand(VEK_ADAPTER_HANDLE handle, uint32_t offset, void* value
     });
 }
 
-// A lost access gives 0 or all ones in place of an error. In a blank NVM the value may decide what
-// is written, and where, so these two count only when they come twice in a row.
-template <typename T>
-VEK_STATUS ReadConfirmed(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value, READER<T> read) {
-    VEK_STATUS status = read(handle, offset, value);
-    for (uint32_t made = 1; status == VEK_SUCCESS && made < kMostReads; ++made) {
-        const T previous = *value;
-        if (previous != 0 && previous != static_cast<T>(~0u)) return VEK_SUCCESS;
-        status = read(handle, offset, value);
-        if (*value == previous) return status;
-    }
-    return VekFirstFailure(status, VEK_FLASH_READ_FAILED);
-}
-
 template <typename T>
 VEK_STATUS ReadValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value, READER<T> through_window,
                      READER<T> over_pins) {
     if (handle->Flash.FlashWindow != nullptr) {
-        if (!StaysBusy(handle)) return ReadConfirmed(handle, offset, value, through_window);
+        // In a blank NVM the value may decide what is written, and where.
+        if (!StaysBusy(handle)) {
+            return _VekReadConfirmed(value, VEK_FLASH_READ_FAILED, [&](T* reading) {
+                return through_window(handle, offset, reading);
+            });
+        }
         return VekTraceFailure(VEK_FLASH_READ_FAILED, VEK_TRACE_FLASH,
                                "FLASH mem-mapped read failed - it seems the FLASH is busy.\n");
     }

@@ -1,7 +1,6 @@
 #include "module0/hardware/common/dovra_glue.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "adapter.h"
 #include "module0/k30x_io_registers.h"
@@ -61,8 +60,6 @@ constexpr uint8_t kLowHalfBytes = 0x3;
 constexpr uint8_t kHighHalfBytes = 0xC;
 constexpr dovra_status kCapabilityUnreadable{1};
 
-constexpr uint32_t kMostRepeats = 7;
-
 constexpr uint32_t kStartAttempts = 2;
 constexpr uint32_t kStartLooks = 100;
 constexpr uint32_t kStartPauseUs = 10;
@@ -91,12 +88,11 @@ void* At(void* base, uint32_t offset) { return static_cast<uint8_t*>(base) + off
 
 template <typename T>
 T ReadConfirmed(const void* address, T (*read)(const void*)) {
-    T value = read(address);
-    for (uint32_t repeat = 0; repeat < kMostRepeats; ++repeat) {
-        if (value != 0 && value != static_cast<T>(~T{0})) break;
-        const T last = std::exchange(value, read(address));
-        if (value == last) break;
-    }
+    T value = 0;
+    (void)_VekReadConfirmed(&value, VEK_IO_FAILURE, [&](T* reading) {
+        *reading = read(address);
+        return VEK_SUCCESS;
+    });
     return value;
 }
 

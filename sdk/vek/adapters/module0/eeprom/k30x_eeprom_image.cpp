@@ -8,6 +8,7 @@
 #include "module0/eeprom/k30x_eeprom_size_word.h"
 #include "module0/eeprom/k30x_storage.h"
 #include "module0/flash/k30x_flash_identification.h"
+#include "module0/hardware/common/dovra_protected_blocks.h"
 #include "storage/keeping.h"
 
 namespace {
@@ -158,81 +159,6 @@ void ReloadSpiEeprom(VEK_ADAPTER_HANDLE handle) {
     if (handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL) (void)_VekK30xReloadEeprom(handle);
 }
 
-// ---- Protected blocks
-
-struct BLOCK_LIST {
-    dovra_protected_block* Blocks;
-    uint16_t Count;
-};
-
-// The caller frees list->Blocks, after a failure too.
-VEK_STATUS ListBlocks(dovra_hw* hw, uint32_t kinds, const uint16_t* image, uint32_t word_count,
-                      const char* which, BLOCK_LIST* list) {
-    if (dovra_get_protected_blocks(hw, nullptr, &list->Count, kinds, image, word_count) !=
-        DOVRA_SUCCESS) {
-        return VEK_NOT_IMPLEMENTED;
-    }
-    list->Blocks = VekAllocate<dovra_protected_block>(list->Count);
-    if (list->Blocks == nullptr) return VEK_NOT_ENOUGH_SPACE;
-    if (dovra_get_protected_blocks(hw, list->Blocks, &list->Count, kinds, image, word_count) ==
-        DOVRA_SUCCESS) {
-        return VEK_SUCCESS;
-    }
-    return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                           "Error: Cannot read %s EEPROM blocks!\n", which);
-}
-
-VEK_STATUS CompareBlockSizes(const BLOCK_LIST& fresh, const BLOCK_LIST& kept) {
-    if (fresh.Count != kept.Count) {
-        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
-                               "Cannot merge config data with new EEPROM image!\n");
-    }
-    for (uint32_t i = 0; i < kept.Count; ++i) {
-        if (fresh.Blocks[i].size == kept.Blocks[i].size) continue;
-        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
-                               "Block size mismatch at block %d!\n", i);
-    }
-    return VEK_SUCCESS;
-}
-
-// Leaves a buffer in each block; both lists have the same ones.
-VEK_STATUS MergeBlocks(dovra_hw* hw, const BLOCK_LIST& fresh, const BLOCK_LIST& kept,
-                       uint16_t* image, const uint16_t* current, uint32_t word_count) {
-    const VEK_STATUS status = CompareBlockSizes(fresh, kept);
-    if (status != VEK_SUCCESS) return status;
-    for (uint32_t i = 0; i < kept.Count; ++i) {
-        fresh.Blocks[i].data = kept.Blocks[i].data = VekAllocate<uint16_t>(kept.Blocks[i].size);
-        if (kept.Blocks[i].data == nullptr) return VEK_NOT_ENOUGH_SPACE;
-    }
-    if (dovra_read_protected_blocks(hw, kept.Blocks, kept.Count, current, word_count) !=
-        DOVRA_SUCCESS) {
-        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                               "Error: Cannot read current EEPROM blocks content!\n");
-    }
-    if (dovra_write_protected_blocks(hw, fresh.Blocks, fresh.Count, image, word_count) !=
-        DOVRA_SUCCESS) {
-        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                               "Error: Cannot write current EEPROM blocks content!\n");
-    }
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS MergeBlocksOfKinds(dovra_hw* hw, uint32_t kinds, uint16_t* image,
-                              const uint16_t* current, uint32_t word_count) {
-    BLOCK_LIST fresh = {};
-    BLOCK_LIST kept = {};
-    VEK_STATUS status = ListBlocks(hw, kinds, image, word_count, "new", &fresh);
-    if (status == VEK_SUCCESS)
-        status = ListBlocks(hw, kinds, current, word_count, "current", &kept);
-    if (status == VEK_SUCCESS) {
-        status = MergeBlocks(hw, fresh, kept, image, current, word_count);
-        for (uint32_t i = 0; i < kept.Count; ++i) VekFreeMemory(kept.Blocks[i].data);
-    }
-    VekFreeMemory(fresh.Blocks);
-    VekFreeMemory(kept.Blocks);
-    return status;
-}
-
 }  // namespace
 
 VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -297,13 +223,9 @@ VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_
                                               const uint16_t* current, uint32_t block_kinds,
                                               void* blocks, uint32_t block_count) {
     VekTraceEntry();
-    if (blocks != nullptr && block_count > UINT16_MAX) return VEK_INVALID_PARAMETER;
-    dovra_hw* hw = _VekK30xHw(handle);
-    const BLOCK_LIST given = {static_cast<dovra_protected_block*>(blocks),
-                              static_cast<uint16_t>(block_count)};
-    const VEK_STATUS status = blocks != nullptr
-                                  ? MergeBlocks(hw, given, given, image, current, word_count)
-                                  : MergeBlocksOfKinds(hw, block_kinds, image, current, word_count);
+    const VEK_STATUS status =
+        _VekMergeProtectedBlocks(DOVRA_PROTECTED_BLOCKS, _VekK30xHw(handle), image, current,
+                                 word_count, block_kinds, blocks, block_count);
     if (status != VEK_SUCCESS || write != 1) return status;
     return VekWriteEepromImage(handle, image, word_count, 1, current);
 }

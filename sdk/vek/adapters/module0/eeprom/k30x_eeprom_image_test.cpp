@@ -280,6 +280,34 @@ TEST(K30xEepromImage, CarriesProtectedBlocksOver) {
     VekFreeMemory(own.data);
 }
 
+// Another port's image moves the alternate addresses and writes over their old place.
+TEST(K30xEepromImage, ABlockThatMovesWhileItIsReadIsNotMerged) {
+    K30X_STORAGE_BENCH bench(K30X_K475);
+    bench.SetWord(0x37, 0x140);
+    static dovra_status (*read)(dovra_hw*, uint16_t, uint16_t, uint16_t*);
+    read = std::exchange(bench.Hw()->nvm.ops.read, [](dovra_hw* hw, uint16_t offset, uint16_t count,
+                                                      uint16_t* words) {
+        if (offset == 0x140) {
+            for (uint32_t i = 0; i < 12; ++i) {
+                DovraModelSetEepromWord(RequireDevice("0:3:0.0"), 0x140 + i, 0x5555);
+                DovraModelSetEepromWord(RequireDevice("0:3:0.0"), 0x160 + i, 0x1111);
+            }
+            DovraModelSetEepromWord(RequireDevice("0:3:0.0"), 0x37, 0x160);
+        }
+        return read(hw, offset, count, words);
+    });
+    NVM_WORDS image = NewImage(0x180);
+    image[0x37] = 0x120;
+    const auto merge = [&] {
+        return VekWriteEepromImageKeepConfig(bench.Handle, image.data(), image.size(), 0, nullptr,
+                                             2, nullptr, 0);
+    };
+    EXPECT_EQ(merge(), VEK_EEPROM_READ_FAILED);
+    EXPECT_EQ(std::ranges::count(image, 0x5555), 0);
+    EXPECT_EQ(merge(), VEK_SUCCESS);
+    EXPECT_EQ(std::ranges::count(image, 0x1111), 12);
+}
+
 // Every module is two words long and lies at 0x400 + 4 * its pointer's word.
 TEST(K30xManageability, ChecksTheModulesOfEachLayout) {
     const struct {

@@ -4,6 +4,8 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/protected_blocks.h"
+
 enum [[nodiscard]] dovra_status : int32_t{};
 
 constexpr dovra_status DOVRA_SUCCESS{0};
@@ -28,16 +30,7 @@ constexpr dovra_status DOVRA_PHY_RESET_BLOCKED{12};
 
 struct dovra_hw;
 
-// Words of the NVM that survive when an image is written.
-struct dovra_protected_block {
-    uint32_t word_offset;  // of the block, or of the pointer to its section
-    uint32_t kind;         // one bit
-    bool is_pointer;
-    uint32_t block_offset;  // in the section
-    uint32_t size;          // words; 0: to be computed by kind
-    uint32_t mask;          // the bits of each word that are kept
-    uint16_t* data;         // the caller's, for the saved words
-};
+using dovra_protected_block = PROTECTED_BLOCK;
 
 struct dovra_host_command_header {
     uint8_t command;

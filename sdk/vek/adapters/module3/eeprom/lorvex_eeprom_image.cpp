@@ -8,6 +8,7 @@
 #include "module3/eeprom/lorvex_eeprom_records.h"
 #include "module3/flash/lorvex_flash.h"
 #include "module3/flash/lorvex_flash_layout.h"
+#include "module3/hardware/common/lorvex_protected_blocks.h"
 #include "module3/hardware/common/lorvex_words.h"
 #include "module3/lorvex_adapter.h"
 #include "storage/keeping.h"
@@ -273,96 +274,6 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, WORDS_TO_WRITE image, bool 
                                [&] { return VekUpdateAllEepromChecksums(handle); });
 }
 
-// ---- Protected blocks
-
-struct BLOCK_LIST {
-    lorvex_protected_block* Blocks = nullptr;
-    uint16_t Count = 0;
-};
-
-VEK_STATUS CopyBlocks(BLOCK_LIST source, BLOCK_LIST* list) {
-    list->Blocks = VekAllocate<lorvex_protected_block>(source.Count);
-    if (list->Blocks == nullptr) return VEK_NOT_ENOUGH_SPACE;
-    list->Count = source.Count;
-    std::copy_n(source.Blocks, source.Count, list->Blocks);
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS ListBlocks(lorvex_hw* hw, uint32_t kinds, const uint16_t* image, uint32_t word_count,
-                      const char* which, BLOCK_LIST* list) {
-    uint16_t count = 0;
-    if (lorvex_get_protected_blocks(hw, nullptr, &count, kinds, image, word_count) !=
-        LORVEX_SUCCESS) {
-        return VEK_NOT_IMPLEMENTED;
-    }
-    list->Blocks = VekAllocate<lorvex_protected_block>(count);
-    if (list->Blocks == nullptr) return VEK_NOT_ENOUGH_SPACE;
-    list->Count = count;
-    if (lorvex_get_protected_blocks(hw, list->Blocks, &count, kinds, image, word_count) ==
-        LORVEX_SUCCESS) {
-        return VEK_SUCCESS;
-    }
-    return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                           "Error: Cannot read %s EEPROM blocks!\n", which);
-}
-
-VEK_STATUS CheckBlocksMatch(BLOCK_LIST fresh, BLOCK_LIST kept) {
-    if (fresh.Count != kept.Count) {
-        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
-                               "Cannot merge config data with new EEPROM image!\n");
-    }
-    for (uint32_t i = 0; i < kept.Count; i++) {
-        if (fresh.Blocks[i].size == kept.Blocks[i].size) continue;
-        return VekTraceFailure(VEK_EEPROM_MERGE_FAILED, VEK_TRACE_EEPROM,
-                               "Block size mismatch at block %d!\n", i);
-    }
-    return VEK_SUCCESS;
-}
-
-// The buffers that it allocates belong to `kept`.
-VEK_STATUS MergeBlocks(lorvex_hw* hw, IMAGE image, const uint16_t* current, BLOCK_LIST fresh,
-                       BLOCK_LIST kept) {
-    const VEK_STATUS status = CheckBlocksMatch(fresh, kept);
-    if (status != VEK_SUCCESS) return status;
-    for (uint32_t i = 0; i < kept.Count; i++) {
-        kept.Blocks[i].buffer = VekAllocate<uint16_t>(kept.Blocks[i].size);
-        if (kept.Blocks[i].buffer == nullptr) return VEK_NOT_ENOUGH_SPACE;
-        fresh.Blocks[i].buffer = kept.Blocks[i].buffer;
-    }
-    if (lorvex_read_protected_blocks(hw, kept.Blocks, kept.Count, current, image.Count) !=
-        LORVEX_SUCCESS) {
-        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                               "Error: Cannot read current EEPROM blocks content!\n");
-    }
-    if (lorvex_write_protected_blocks(hw, fresh.Blocks, fresh.Count, image.Words, image.Count) !=
-        LORVEX_SUCCESS) {
-        return VekTraceFailure(VEK_EEPROM_READ_FAILED, VEK_TRACE_EEPROM,
-                               "Error: Cannot write current EEPROM blocks content!\n");
-    }
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS MergeGivenBlocks(lorvex_hw* hw, IMAGE image, const uint16_t* current, BLOCK_LIST given) {
-    BLOCK_LIST fresh;
-    VEK_STATUS status = CopyBlocks(given, &fresh);
-    if (status == VEK_SUCCESS) status = MergeBlocks(hw, image, current, fresh, given);
-    VekFreeMemory(fresh.Blocks);
-    return status;
-}
-
-VEK_STATUS MergeBlocksOfKinds(lorvex_hw* hw, IMAGE image, const uint16_t* current, uint32_t kinds) {
-    BLOCK_LIST fresh;
-    BLOCK_LIST kept;
-    VEK_STATUS status = ListBlocks(hw, kinds, image.Words, image.Count, "new", &fresh);
-    if (status == VEK_SUCCESS)
-        status = ListBlocks(hw, kinds, current, image.Count, "current", &kept);
-    if (status == VEK_SUCCESS) status = MergeBlocks(hw, image, current, fresh, kept);
-    for (uint32_t i = 0; i < kept.Count; i++) VekFreeMemory(kept.Blocks[i].buffer);
-    VekFreeMemory(kept.Blocks);
-    VekFreeMemory(fresh.Blocks);
-    return status;
-}
-
 }  // namespace
 
 VEK_STATUS _VekLorvexKeepPortEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -441,16 +352,13 @@ VEK_STATUS VekLorvexWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16
                                                const uint16_t* current, uint32_t block_kinds,
                                                void* blocks, uint32_t block_count) {
     VekTraceEntry();
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    const BLOCK_LIST given = {static_cast<lorvex_protected_block*>(blocks),
-                              static_cast<uint16_t>(block_count)};
     const IMAGE words = {image, word_count};
     OWN_ADDRESSES own;
     SaveOwnAddresses(handle, words, &own);
     const auto merge = [&] {
-        const VEK_STATUS status = blocks != nullptr
-                                      ? MergeGivenBlocks(hw, words, current, given)
-                                      : MergeBlocksOfKinds(hw, words, current, block_kinds);
+        const VEK_STATUS status =
+            _VekMergeProtectedBlocks(LORVEX_PROTECTED_BLOCKS, _VekLorvexHw(handle), image, current,
+                                     word_count, block_kinds, blocks, block_count);
         if (status == VEK_SUCCESS) TakeOwnAddressesBack(words, own);
         if (status != VEK_SUCCESS || write != 1) return status;
         return VekWriteEepromImage(handle, image, word_count, 1, current);

@@ -366,8 +366,8 @@ TEST(LorvexEepromImage, TheCallersBlocksComeFromTheCurrentImageAndKeepTheirBuffe
                                             current.data(), 0, &block, 1),
               VEK_SUCCESS);
     EXPECT_EQ(image, current);
-    EXPECT_EQ(block.buffer[0], 0xABCD);
-    VekFreeMemory(block.buffer);
+    EXPECT_EQ(block.data[0], 0xABCD);
+    VekFreeMemory(block.data);
 }
 
 TEST(LorvexEepromImage, ABufferGetsWhatTheAdapterWould) {

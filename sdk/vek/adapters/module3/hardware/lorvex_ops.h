@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/protected_blocks.h"
+
 enum [[nodiscard]] lorvex_status : int32_t{};
 
 constexpr lorvex_status LORVEX_SUCCESS{0};
@@ -39,16 +41,7 @@ constexpr lorvex_status LORVEX_NOT_IMPLEMENTED{0x7FFF'FFFF};
 
 struct lorvex_hw;
 
-// Words of the EEPROM that survive when an image is written.
-struct lorvex_protected_block {
-    uint32_t word_offset;  // of the block, or of the pointer to its section
-    uint32_t kind;         // one bit
-    uint32_t behind_pointer;
-    uint32_t offset_in_section;
-    uint32_t size;            // words; 0: to be computed by kind
-    uint32_t protected_mask;  // the bits of each word that are kept
-    uint16_t* buffer;         // the caller's, for the saved words
-};
+using lorvex_protected_block = PROTECTED_BLOCK;
 
 // Returns the next 6-byte address of a list, moves the cursor on and stores the address's pool.
 using lorvex_address_iterator = const uint8_t*(lorvex_hw* hw, const uint8_t** cursor,

@@ -55,7 +55,7 @@ void ReadAllOfTheNvm(lorvex_hw* hw, std::vector<uint16_t> image) {
         EXPECT_TRUE(IsAmong(listed, {-32}));
         if (listed != LORVEX_SUCCESS || blocks[0].size == 0) continue;
         WORDS saved(blocks[0].size);
-        blocks[0].buffer = saved.data();
+        blocks[0].data = saved.data();
         EXPECT_TRUE(IsAmong(lorvex_read_protected_blocks(hw, blocks, 1, image.data(), image.size()),
                             {-32}));
         EXPECT_TRUE(

@@ -310,8 +310,8 @@ TEST(LorvexV129, TheProtectedBlocksHoldBothPortsAddresses) {
     std::vector<uint16_t> words(6);
     count = 2;
     ASSERT_EQ(lorvex_get_protected_blocks(port.Hw, blocks, &count, 0x1, nullptr, 0), 0);
-    blocks[0].buffer = &words[0];
-    blocks[1].buffer = &words[3];
+    blocks[0].data = &words[0];
+    blocks[1].data = &words[3];
     EXPECT_EQ(lorvex_read_protected_blocks(port.Hw, blocks, count, nullptr, 0), 0);
     EXPECT_EQ(words, (std::vector<uint16_t>{0x5402, 0x0356, 0, 0x5402, 0x0356, 0x100}));
 }

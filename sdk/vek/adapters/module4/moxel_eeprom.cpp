@@ -153,22 +153,21 @@ VEK_STATUS MoveSettings(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32
     return status;
 }
 
-// Where the last sum was made: each looks for the settings anew.
-uint32_t PlaceInSettings(VEK_ADAPTER_HANDLE handle, uint32_t word) {
-    return MapOf(handle).SectionStart[MOXEL_SETTINGS_SECTION - 1] + word;
-}
-
 VEK_STATUS StoreChecksum(VEK_ADAPTER_HANDLE handle) {
     uint16_t first_word = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, 0, &first_word);
     if (status != VEK_SUCCESS) return status;
-    const auto write = [](VEK_ADAPTER_HANDLE to, uint32_t word, uint16_t sum) {
-        const VEK_STATUS written = VekWriteEeprom16(to, PlaceInSettings(to, word), sum);
+    uint32_t start = 0;
+    const auto write = [&](VEK_ADAPTER_HANDLE, uint32_t word, uint16_t sum) {
+        // The other port's image may have moved the settings since they were added up.
+        const VEK_STATUS found = _VekMoxelFindSettings(handle, &start);
+        if (found != VEK_SUCCESS) return found;
+        const VEK_STATUS written = VekWriteEeprom16(handle, start + word, sum);
         // What does not read back may be the other port's by now.
         return written == VEK_EEPROM_WRITE_FAILED ? VEK_SUCCESS : written;
     };
-    const auto read = [](VEK_ADAPTER_HANDLE from, uint32_t word, uint16_t* sum) {
-        return _VekReadConfirmedEepromWord(from, PlaceInSettings(from, word), sum);
+    const auto read = [&](VEK_ADAPTER_HANDLE, uint32_t word, uint16_t* sum) {
+        return _VekReadConfirmedEepromWord(handle, start + word, sum);
     };
     return _VekSealEeprom(handle, SETTINGS_CHECKSUM, VekCalculateEepromChecksum, write, read,
                           VEK_EEPROM_WRITE_FAILED);

@@ -111,23 +111,28 @@ TEST(MoxelEeprom, IsSealedWhateverTheOtherPortWritesDuringAChecksumUpdate) {
     static VEK_ADAPTER_HANDLE other;
     static decltype(other->Table.ReadEeprom16) read;
     static uint32_t trigger;
+    static bool moves;
     // The last word of the sum, and the stored sum when it is read back.
-    for (const uint32_t word : {99, 100}) {
-        SCOPED_TRACE(word);
+    for (const auto& [word, with_image] : {std::pair(99, false), {100, false}, {99, true}}) {
+        SCOPED_TRACE(testing::Message() << word << with_image);
         MOXEL_BENCH bench;
         other = bench.OpenAnother("0:3:0.1", kMoxelFlags);
         trigger = word;
+        moves = with_image;
         read = std::exchange(bench.Handle->Table.ReadEeprom16, [](auto handle, auto at, auto* out) {
             if (at == trigger && other != nullptr) {
                 const VEK_ADAPTER_HANDLE port = std::exchange(other, nullptr);
-                EXPECT_EQ(VekWriteEeprom16(port, 60, 0x1234), VEK_SUCCESS);
+                WORDS image = MovedImage();
+                EXPECT_EQ(moves ? VekWriteEepromImage(port, image.data(), 128, 1, nullptr)
+                                : VekWriteEeprom16(port, 60, 0x1234),
+                          VEK_SUCCESS);
                 EXPECT_EQ(VekUpdateEepromChecksum(port), VEK_SUCCESS);
             }
             return read(handle, at, out);
         });
         EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(_VekMoxelVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
-        EXPECT_EQ(bench.Word(60), 0x1234);
+        EXPECT_EQ(bench.Word(moves ? 100 : 60), moves ? 0x1111 : 0x1234);
     }
 }
 

@@ -160,6 +160,13 @@ VEK_STATUS _VekLorvexReadEepromIfPresent(VEK_ADAPTER_HANDLE handle, uint32_t wor
     return status == VEK_EEPROM_INDEX_BAD ? VEK_SUCCESS : status;
 }
 
+VEK_STATUS _VekLorvexWriteUnlessStored(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value) {
+    uint16_t stored = 0;
+    const VEK_STATUS status = VekReadEeprom16(handle, word, &stored);
+    return status != VEK_SUCCESS || stored == value ? status
+                                                    : VekWriteEeprom16(handle, word, value);
+}
+
 VEK_STATUS _VekLorvexUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(TRACE_ENTRY, "Entering %s to update checksum in EEPROM\n", __func__);
     return Translate(lorvex_update_eeprom_checksum(_VekLorvexHw(handle)), VEK_EEPROM_WRITE_FAILED);

@@ -18,6 +18,7 @@ VEK_STATUS _VekLorvexWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t wor
 
 // For a word that a pointer names: one that does not exist leaves *value alone and is no failure.
 VEK_STATUS _VekLorvexReadEepromIfPresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
+VEK_STATUS _VekLorvexWriteUnlessStored(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 
 // ---- Checksum. The update also commits a shadow RAM to the flash.
 

@@ -39,9 +39,10 @@ struct VEK_TRANSMIT_BUFFER {
 struct VEK_TRANSMIT_BUFFER_POOL {
     VEK_TRANSMIT_BUFFER* Entries;
     uint32_t Count;
+    uint32_t FreeCount;
     uint32_t Next;  // where the search for a free buffer starts
     uint32_t BufferSize;
-    VEK_SPIN_LOCK Lock;  // guards Next, the use counts and the owners
+    VEK_SPIN_LOCK Lock;  // guards Next, the use counts and the owners; FreeCount against writers
     void* BlastRecord;   // the family's, from VekAllocateMemory; freed with the pool
 };
 

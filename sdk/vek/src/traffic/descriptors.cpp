@@ -28,27 +28,28 @@ constexpr QUADWORD_NAMES kLongNames[] = {
 
 uint32_t DescriptorBytes(uint32_t type) { return type > kLastShortType ? kLongBytes : kShortBytes; }
 
-bool WorksInPlace(uint8_t direct) { return direct == 1 && VekIsMapToUserEnabled(); }
-
 }  // namespace
 
 void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t direct) {
-    if (WorksInPlace(direct)) return descriptor;
     const uint32_t bytes = DescriptorBytes(type);
+    if (VekIsMapToUserEnabled()) {
+        if (direct == 1) return descriptor;
+        VekKernelToUserMemcpy(local, descriptor, bytes);
+        return local;
+    }
+    // A lost request copies nothing, and a frame in flight would pass for a slot that was never
+    // used.
     uint8_t before[kLongBytes];
     memcpy(before, local, bytes);
     VekKernelToUserMemcpy(local, descriptor, bytes);
-    // A lost request copies nothing, and a frame in flight would pass for a slot that was never
-    // used.
-    if (!VekIsMapToUserEnabled() && memcmp(before, local, bytes) == 0) {
-        VekKernelToUserMemcpy(local, descriptor, bytes);
-    }
+    if (memcmp(before, local, bytes) == 0) VekKernelToUserMemcpy(local, descriptor, bytes);
     return local;
 }
 
 void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct) {
+    if (direct == 1 && VekIsMapToUserEnabled()) return;
     // Where a lost copy leaves the old one, the controller would work with that.
-    if (!WorksInPlace(direct)) (void)_VekCopyToDma(descriptor, local, DescriptorBytes(type));
+    (void)_VekCopyToDma(descriptor, local, DescriptorBytes(type));
 }
 
 void* _VekGetDescriptorAddress(void* descriptor, uint32_t type) { return descriptor; }

@@ -1,5 +1,5 @@
 // Words of an adapter that one thread of a packet test writes while another reads them: the
-// current queues.
+// current queues, the number of free transmit buffers.
 #pragma once
 #include <cstdint>
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "adapter.h"
+#include "traffic/shared_word.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ uint32_t TakeBuffer(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t owner) {
         if (buffer.UseCount != 0) continue;
         buffer.UseCount = 1;
         buffer.Owner = owner + 1;
+        VekStoreShared(pool.FreeCount, pool.FreeCount - 1);
         pool.Next = after(pool.Next);
         return index;
     }
@@ -50,7 +52,10 @@ VEK_TRANSMIT_BUFFER* FindOwnBuffer(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t inde
 VEK_STATUS DropUse(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t* index, uint32_t owner) {
     VEK_TRANSMIT_BUFFER* buffer = FindOwnBuffer(pool, *index, owner);
     if (buffer == nullptr || buffer->UseCount == 0) return VEK_INVALID_PARAMETER;
-    if (--buffer->UseCount == 0) buffer->Owner = 0;
+    if (--buffer->UseCount == 0) {
+        buffer->Owner = 0;
+        VekStoreShared(pool.FreeCount, pool.FreeCount + 1);
+    }
     *index = VEK_NO_TRANSMIT_BUFFER;
     return VEK_SUCCESS;
 }
@@ -66,6 +71,7 @@ VEK_STATUS _VekAllocateTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t count
     pool.Next = 0;
     pool.BufferSize = buffer_size;
     FillPool(handle, count, alignment);
+    pool.FreeCount = pool.Count;
     if (pool.Count == count) return VEK_SUCCESS;
 
     VekDebugPrint(VEK_TRACE_MEMORY, "_VekAllocateTransmitBuffers: Buffer allocation Failed\n");
@@ -90,7 +96,7 @@ VEK_STATUS _VekFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
     VekFreeMemory(pool.BlastRecord);
     pool.Entries = nullptr;
     pool.BlastRecord = nullptr;
-    pool.Count = pool.Next = 0;
+    pool.Count = pool.FreeCount = pool.Next = 0;
     return VEK_SUCCESS;
 }
 
@@ -98,6 +104,7 @@ VEK_STATUS _VekResetTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
     VEK_TRANSMIT_BUFFER_POOL& pool = handle->TransmitBuffers;
     if (pool.Count == 0) return VEK_ADAPTER_START_REQUIRED;
     for (VEK_TRANSMIT_BUFFER& buffer : Buffers(pool)) buffer.UseCount = buffer.Owner = 0;
+    pool.FreeCount = pool.Count;
     pool.Next = 0;
     return VEK_SUCCESS;
 }
@@ -128,13 +135,8 @@ VEK_STATUS _VekReleaseTransmitBuffer(VEK_ADAPTER_HANDLE handle, uint32_t* index,
     return status;
 }
 
-// Every transmit asks for this count, also while other threads send: hence the lock.
 uint32_t _VekCountFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
-    VEK_TRANSMIT_BUFFER_POOL& pool = handle->TransmitBuffers;
-    VekAcquireSpinLock(&pool.Lock);
-    const auto count = std::ranges::count(Buffers(pool), 0u, &VEK_TRANSMIT_BUFFER::UseCount);
-    VekReleaseSpinLock(&pool.Lock);
-    return static_cast<uint32_t>(count);
+    return VekLoadShared(handle->TransmitBuffers.FreeCount);
 }
 
 VEK_STATUS _VekGetTransmitResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,

@@ -48,6 +48,7 @@ void _VekFreeAdapter(VEK_ADAPTER_HANDLE handle) {
     VekFreeMemory(handle->IpSec.Associations);
     VekFreeMemory(handle->FiveTuple.Filters);
     VekFreeMemory(handle->FlowFilter.Filters);
+    VekFreeMemory(handle->TransmitBuffers.Rings);
     VekFreeMemory(handle->Extension);
     VekFreeMemory(handle);
 }

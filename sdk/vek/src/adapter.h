@@ -36,13 +36,32 @@ struct VEK_TRANSMIT_BUFFER {
     uint32_t Owner;  // the owner's number plus 1; 0: free
 };
 
+struct VEK_LOADED_PACKET {
+    uint32_t Buffer;  // its number in the pool
+    uint32_t Length;
+};
+
+// The packets of one transmit ring: see traffic/transmit_slots.h.
+struct VEK_TRANSMIT_SLOTS {
+    uint32_t Count;
+    uint32_t* Sent;             // for each slot the buffer of the packet that was sent from it
+    uint32_t Oldest;            // the first slot that may still be under way
+    VEK_LOADED_PACKET* Loaded;  // has room for Count
+    uint32_t LoadedCount;
+    uint32_t NextLoaded;  // the one that a burst sends first
+    bool Repeats;
+};
+
 struct VEK_TRANSMIT_BUFFER_POOL {
     VEK_TRANSMIT_BUFFER* Entries;
     uint32_t Count;
     uint32_t FreeCount;
     uint32_t Next;  // where the search for a free buffer starts
     uint32_t BufferSize;
-    VEK_SPIN_LOCK Lock;  // guards Next, the use counts and the owners; FreeCount against writers
+    VEK_TRANSMIT_SLOTS* Rings;  // one for each queue; null until the first ring is allocated
+    uint32_t RingCount;
+    VEK_SPIN_LOCK Lock;  // guards Next, the use counts, the owners and the rings; FreeCount against
+                         // writers
     void* BlastRecord;   // the family's, from VekAllocateMemory; freed with the pool
 };
 

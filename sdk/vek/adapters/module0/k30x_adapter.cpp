@@ -242,7 +242,6 @@ VEK_STATUS _VekK30xCreateInterface(VEK_ADAPTER_HANDLE handle) {
         return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_INIT,
                                "Failed to allocate memory for adapter interface\n");
     }
-    VekInitializeSpinLock(&_VekK30xInterface(handle)->TxRingsLock);
     _VekK30xHw(handle)->back = handle;
     if (_VekK30xFillMacIndex(handle)) return VEK_SUCCESS;
     FreeInterface(handle);

@@ -26,8 +26,7 @@ struct VEK_K30X_ADAPTER_INTERFACE {
     // One record for each queue; null, with counts that may be set, after a failed opening.
     VEK_K30X_TX_CONTROL* TxQueues;
     VEK_K30X_RX_CONTROL* RxQueues;
-    VEK_SPIN_LOCK TxRingsLock;  // see K30xWithTxRings
-    uint32_t LoopbackMode;      // the last one that was set up
+    uint32_t LoopbackMode;  // the last one that was set up
     VEK_K30X_STATISTICS Statistics;
 };
 

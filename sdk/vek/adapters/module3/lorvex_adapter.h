@@ -34,8 +34,7 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t RxFifoMemorySize;
     lorvex_queue_ring* TxRings;  // one for each queue
     lorvex_queue_ring* RxRings;
-    VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
-    uint32_t LoopbackMode;      // the last one applied
+    uint32_t LoopbackMode;  // the last one applied
     VEK_LORVEX_STATISTICS Statistics;
 
     // What the first hook of the flash's serial lines has taken, for the second to give back.

@@ -185,12 +185,6 @@ VEK_STATUS _VekLorvexSetExtendedControlFlag(VEK_ADAPTER_HANDLE handle, uint8_t s
 }
 
 VEK_STATUS _VekLorvexResetTransmitRings(VEK_ADAPTER_HANDLE handle) {
-    if (_VekLorvexInterface(handle)->TxRings == nullptr) return VEK_SUCCESS;
-    (void)_VekResetTransmitBuffers(handle);
-    for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
-        const lorvex_transmit_state& state = _VekLorvexInterface(handle)->TxRings[queue].transmit;
-        if (state.buffer_indexes == nullptr) continue;
-        std::fill_n(state.buffer_indexes, state.count, VEK_NO_TRANSMIT_BUFFER);
-    }
+    (void)_VekResetTransmitBuffers(handle);  // fails only when there are none
     return VEK_SUCCESS;
 }

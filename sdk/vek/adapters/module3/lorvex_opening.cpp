@@ -128,7 +128,6 @@ void SetUpQueues(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_INIT, "Queue Counts: Tx = %d, Rx = %d\n", area->TxQueueCount,
                   area->RxQueueCount);
     // Without its records a direction has no resources; the rest of the adapter works.
-    VekInitializeSpinLock(&area->TxRingsLock);
     area->TxRings = VekAllocate<lorvex_queue_ring>(area->TxQueueCount);
     area->RxRings = VekAllocate<lorvex_queue_ring>(area->RxQueueCount);
     _VekLorvexSetMemorySizes(area, handle->MacType);

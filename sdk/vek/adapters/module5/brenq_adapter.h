@@ -47,7 +47,6 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint32_t FirstQueue;  // the controller's number for this function's queue 0
     uint32_t QueueMapBase;
     brenq_queue_ring* TxQueues;
-    VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
     brenq_queue_ring* RxQueues;
     brenq_filter_settings FilterSettings;
 

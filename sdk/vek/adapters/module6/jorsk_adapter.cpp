@@ -209,7 +209,6 @@ VEK_STATUS _VekJorskInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
         return RefuseOpening(VEK_ALLOCATION_FAILED,
                              "Failed to allocate memory for AdapterInterface\n");
     }
-    VekInitializeSpinLock(&JorskOf(adapter)->TxRingsLock);
 
     const VEK_STATUS status = Open(adapter, device, flags);
     if (status != VEK_SUCCESS) {

@@ -22,8 +22,6 @@ struct VEK_JORSK_ADAPTER_INTERFACE {
     uint32_t CurrentRxQueue;
     VEK_JORSK_TX_QUEUE* TxQueues;
     VEK_JORSK_RX_QUEUE* RxQueues;
-    uint8_t TxRingRepeats[JORSK_PF_QUEUES];  // 1: loaded whole, to be sent again and again
-    VEK_SPIN_LOCK TxRingsLock;  // a queue without buffers looks for finished ones in all rings
     jorsk_hw_stats Statistics;
     uint8_t Bar4Enabled;  // the switch's own registers may be used, and are mapped
     uint8_t PepNumber;    // which of the switch's PCI Express endpoints this is

@@ -8,7 +8,7 @@
 #include "traffic/descriptors.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
-#include "traffic/transmit_buffers.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -67,10 +67,9 @@ bool AllocateTransmitRing(VEK_ADAPTER_HANDLE handle, VEK_JORSK_TX_QUEUE& ring, u
     VekDebugPrint(VEK_TRACE_MEMORY, "TX descriptor ring at physical addr: 0x%08X'%08X\n",
                   High(ring.RingPhysicalAddress), Low(ring.RingPhysicalAddress));
     ring.RingCopy = VekAllocate<VEK_JORSK_TX_DESCRIPTOR>(ring.DescriptorCount);
-    ring.BufferSlots = VekAllocate<uint32_t>(ring.DescriptorCount);
-    if (ring.BufferSlots == nullptr) return false;
-    std::fill_n(ring.BufferSlots, ring.DescriptorCount, VEK_NO_TRANSMIT_BUFFER);
-    return ring.RingCopy != nullptr;
+    ring.BufferSlots =
+        _VekAllocateTransmitSlots(handle, &ring - JorskOf(handle)->TxQueues, ring.DescriptorCount);
+    return ring.BufferSlots != nullptr && ring.RingCopy != nullptr;
 }
 
 bool AllocateReceiveRing(VEK_ADAPTER_HANDLE handle, VEK_JORSK_RX_QUEUE& ring, uint32_t count) {
@@ -116,12 +115,6 @@ template <typename T>
 void Free(T*& memory) {
     VekFreeMemory(memory);
     memory = nullptr;
-}
-
-void ReleaseSlots(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    const VEK_JORSK_TX_QUEUE& ring = JorskOf(handle)->TxQueues[queue];
-    if (ring.BufferSlots == nullptr) return;
-    for (uint32_t i = 0; i < ring.DescriptorCount; ++i) JorskReleaseSlot(handle, queue, i);
 }
 
 VEK_STATUS NothingToFree(const char* function = __builtin_FUNCTION()) {
@@ -267,13 +260,13 @@ VEK_STATUS _VekJorskFreeReceiveResources(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekJorskFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     VEK_JORSK_TX_QUEUE& ring = JorskOf(handle)->TxQueues[queue];
-    ReleaseSlots(handle, queue);
     FreeDma(handle, ring.Ring, "TX descriptors");
     Free(ring.RingCopy);
     FreeDma(handle, ring.HeadWriteback, "TX Head write-back memory");
-    Free(ring.BufferSlots);
+    _VekFreeTransmitSlots(handle, queue);
+    ring.BufferSlots = nullptr;
     ring.HeadRegister = ring.TailRegister = 0;
-    ring.NextToUse = ring.LoadedCount = 0;
+    ring.NextToUse = 0;
     return VEK_SUCCESS;
 }
 
@@ -288,14 +281,6 @@ VEK_STATUS _VekJorskFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint
     ring.BufferCount = ring.NextToClean = 0;
     ring.HeadRegister = ring.TailRegister = 0;
     return VEK_SUCCESS;
-}
-
-void JorskReleaseSlot(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t index) {
-    uint32_t& slot = JorskOf(handle)->TxQueues[queue].BufferSlots[index];
-    if (slot == VEK_NO_TRANSMIT_BUFFER) return;
-    // After a reset the pool has taken all buffers back already, and refuses.
-    (void)_VekReleaseTransmitBuffer(handle, &slot, queue);
-    slot = VEK_NO_TRANSMIT_BUFFER;
 }
 
 void JorskArmReceiveDescriptor(VEK_JORSK_RX_QUEUE& ring, uint32_t index) {
@@ -337,12 +322,13 @@ VEK_STATUS _VekJorskSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle, u
     VEK_JORSK_TX_QUEUE& ring = JorskOf(handle)->TxQueues[queue];
     if (ring.Ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     const uint32_t bytes = ring.DescriptorCount * sizeof *ring.Ring;
-    _VekClearDma(ring.Ring, bytes);
-    if (ring.HeadWriteback != nullptr) _VekClearDma(ring.HeadWriteback, sizeof(uint32_t));
-    ring.NextToUse = ring.LoadedCount = 0;
     ring.FreeCount = ring.DescriptorCount;
-    JorskOf(handle)->TxRingRepeats[queue] = 0;
-    ReleaseSlots(handle, queue);
+    VekWithTransmitRings(handle, [&] {
+        _VekClearDma(ring.Ring, bytes);
+        if (ring.HeadWriteback != nullptr) _VekClearDma(ring.HeadWriteback, sizeof(uint32_t));
+        ring.NextToUse = 0;
+        _VekEmptyTransmitSlots(handle, queue);
+    });
 
     jorsk_hw* hw = _VekJorskHw(handle);
     jorsk_write(hw, JORSK_TX_BASE_LOW(queue), Low(ring.RingPhysicalAddress));

@@ -15,7 +15,7 @@ struct VEK_JORSK_TX_QUEUE {
     VEK_JORSK_TX_DESCRIPTOR* Ring;  // DMA memory; null: not allocated
     void* RingCopy;                 // as large as the ring; nothing uses it
     uint32_t DescriptorCount;
-    uint32_t LoadedCount;  // from NextToUse on: marked done, but still to be sent
+    uint32_t Reserved;
     uint32_t NextToUse;
     uint32_t FreeCount;
     uint32_t HeadRegister;
@@ -41,6 +41,16 @@ struct VEK_JORSK_RX_QUEUE {
     uint32_t DescriptorType;
 };
 static_assert(offsetof(VEK_JORSK_RX_QUEUE, DescriptorType) == 72);
+
+template <typename Queue>
+uint32_t JorskNextIndex(const Queue& ring, uint32_t index) {
+    return index + 1 < ring.DescriptorCount ? index + 1 : 0;
+}
+
+// From the tail forward to the head; the whole ring when they are equal.
+constexpr uint32_t JorskTailToHead(uint32_t head, uint32_t tail, uint32_t count) {
+    return tail < head ? head - tail : count + head - tail;
+}
 
 constexpr uint32_t JORSK_DEFAULT_COUNT = 0xFFFF'FFFF;  // of descriptors; so does 0
 constexpr uint32_t JORSK_RX_DESCRIPTOR_TYPE = 1;       // the only one
@@ -78,8 +88,6 @@ VEK_STATUS _VekJorskFreeReceiveResources(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekJorskFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekJorskFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
-// Gives the buffer of a descriptor back to the pool, if it has one.
-void JorskReleaseSlot(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t index);
 // Makes a receive descriptor ready for the device, in memory only.
 void JorskArmReceiveDescriptor(VEK_JORSK_RX_QUEUE& ring, uint32_t index);
 

@@ -7,7 +7,7 @@
 
 #include "machine/parts/frame.h"
 #include "module6/jorsk_fixture.h"
-#include "module6/jorsk_packets.h"
+#include "module6/jorsk_transmit.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/traffic_fixture.h"
 #include "traffic/transmit_buffers.h"
@@ -314,7 +314,9 @@ TEST(JorskTraffic, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
         };
         const auto loaded = [&](uint32_t queue) {
             uint32_t count = UINT32_MAX;
-            EXPECT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
+            const VEK_STATUS status =
+                VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count);
+            EXPECT_EQ(status, count != 0 ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE);
             return count;
         };
         // Each descriptor of four rings gets a packet of its own, and all queues' rings get one.
@@ -337,7 +339,8 @@ TEST(JorskTraffic, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
             ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n), 5), VEK_SUCCESS) << n;
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n));
         }
-        EXPECT_EQ(loaded(49), 0u);
+        EXPECT_EQ(loaded(buffers == 0 ? 6 : 18), 0u);  // the next one that had any
+        EXPECT_EQ(loaded(49), 31u);
     }
 }
 

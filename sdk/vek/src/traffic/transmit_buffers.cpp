@@ -6,10 +6,12 @@
 
 #include "adapter.h"
 #include "traffic/shared_word.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
 constexpr uint32_t kSmallestUsefulPool = 8;
+constexpr uint32_t kSpareBuffers = 4;  // with fewer a packet may be refused
 
 std::span<VEK_TRANSMIT_BUFFER> Buffers(const VEK_TRANSMIT_BUFFER_POOL& pool) {
     return {pool.Entries, pool.Count};
@@ -52,10 +54,7 @@ VEK_TRANSMIT_BUFFER* FindOwnBuffer(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t inde
 VEK_STATUS DropUse(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t* index, uint32_t owner) {
     VEK_TRANSMIT_BUFFER* buffer = FindOwnBuffer(pool, *index, owner);
     if (buffer == nullptr || buffer->UseCount == 0) return VEK_INVALID_PARAMETER;
-    if (--buffer->UseCount == 0) {
-        buffer->Owner = 0;
-        VekStoreShared(pool.FreeCount, pool.FreeCount + 1);
-    }
+    _VekDropTransmitBuffer(pool, *index);
     *index = VEK_NO_TRANSMIT_BUFFER;
     return VEK_SUCCESS;
 }
@@ -88,6 +87,7 @@ VEK_STATUS _VekAllocateTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t count
 
 VEK_STATUS _VekFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_MEMORY, "_VekFreeTransmitBuffers Freeing TX buffers.\n");
+    _VekForgetTransmitPackets(handle);
     VEK_TRANSMIT_BUFFER_POOL& pool = handle->TransmitBuffers;
     for (const VEK_TRANSMIT_BUFFER& buffer : Buffers(pool)) {
         VekFreeDeviceDmaMemory(handle, buffer.Address);
@@ -103,6 +103,7 @@ VEK_STATUS _VekFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekResetTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
     VEK_TRANSMIT_BUFFER_POOL& pool = handle->TransmitBuffers;
     if (pool.Count == 0) return VEK_ADAPTER_START_REQUIRED;
+    _VekForgetTransmitPackets(handle);
     for (VEK_TRANSMIT_BUFFER& buffer : Buffers(pool)) buffer.UseCount = buffer.Owner = 0;
     pool.FreeCount = pool.Count;
     pool.Next = 0;
@@ -135,6 +136,13 @@ VEK_STATUS _VekReleaseTransmitBuffer(VEK_ADAPTER_HANDLE handle, uint32_t* index,
     return status;
 }
 
+void _VekDropTransmitBuffer(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t index) {
+    VEK_TRANSMIT_BUFFER& buffer = pool.Entries[index];
+    if (--buffer.UseCount != 0) return;
+    buffer.Owner = 0;
+    VekStoreShared(pool.FreeCount, pool.FreeCount + 1);
+}
+
 uint32_t _VekCountFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle) {
     return VekLoadShared(handle->TransmitBuffers.FreeCount);
 }
@@ -145,6 +153,7 @@ VEK_STATUS _VekGetTransmitResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32
     uint32_t descriptors = 0;
     const VEK_STATUS status = VekGetTransmitDescriptorCountOnQueue(handle, queue, &descriptors);
     if (status != VEK_SUCCESS) return status;
+    _VekReclaimTransmitBuffers(handle, queue, kSpareBuffers);
     *count = std::min(descriptors, _VekCountFreeTransmitBuffers(handle));
     return VEK_SUCCESS;
 }

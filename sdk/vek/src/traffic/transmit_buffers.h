@@ -7,6 +7,8 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
+struct VEK_TRANSMIT_BUFFER_POOL;
+
 constexpr uint32_t VEK_NO_TRANSMIT_BUFFER = 0xFFFF'FFFF;
 
 // Replaces the pool by one of zeroed buffers. When memory runs out after 8 or more, these stay and
@@ -23,6 +25,8 @@ uint32_t _VekGetFreeTransmitBuffer(VEK_ADAPTER_HANDLE handle, uint32_t owner);
 VEK_STATUS _VekAddTransmitBufferReference(VEK_ADAPTER_HANDLE handle, uint32_t index,
                                           uint32_t owner);
 VEK_STATUS _VekReleaseTransmitBuffer(VEK_ADAPTER_HANDLE handle, uint32_t* index, uint32_t owner);
+// Gives one use back, for who holds the pool's lock.
+void _VekDropTransmitBuffer(VEK_TRANSMIT_BUFFER_POOL& pool, uint32_t index);
 
 uint32_t _VekCountFreeTransmitBuffers(VEK_ADAPTER_HANDLE handle);
 // The queue's free descriptors or the free buffers, whichever are fewer.

@@ -130,8 +130,10 @@ void* _VekK30xGetTransmitBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
     if (queue == VEK_CURRENT_QUEUE) queue = _VekK30xGetCurrentTxQueue(handle);
     const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
     if (!K30xIsRingInUse(control)) return nullptr;
-    const VEK_TRANSMIT_BUFFER* buffer =
-        VekGetTransmitBufferEntry(handle, control->buffer_indices[control->next_to_use]);
+    const VEK_TRANSMIT_SLOTS& slots = handle->TransmitBuffers.Rings[queue];
+    const VEK_TRANSMIT_BUFFER* buffer = VekGetTransmitBufferEntry(
+        handle, slots.LoadedCount != 0 ? slots.Loaded[slots.NextLoaded].Buffer
+                                       : slots.Sent[control->next_to_use]);
     return buffer != nullptr ? buffer->Address : nullptr;
 }
 

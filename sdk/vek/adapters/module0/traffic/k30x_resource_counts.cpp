@@ -1,9 +1,7 @@
 #include "module0/traffic/k30x_resource_counts.h"
 
-#include <utility>
-
 #include "module0/traffic/k30x_ring_access.h"
-#include "traffic/transmit_buffers.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -18,97 +16,72 @@ bool IsUnused(const VEK_K30X_DESCRIPTOR& descriptor) {
     return (descriptor.Word[0] | descriptor.Word[1] | descriptor.Word[2] | descriptor.Word[3]) == 0;
 }
 
-// With fewer left a packet may be refused.
-constexpr uint32_t kSpareBuffers = 4;
-
-// What is loaded keeps its buffers for the first burst, and for others as long as the pool has
-// more.
-void ReleaseFinished(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
-                     uint32_t index) {
-    const uint32_t kind = K30xLoaded(control, index);
-    if (kind == K30X_NOT_LOADED ||
-        (kind == K30X_LOADED_FOR_GOOD && _VekCountFreeTransmitBuffers(handle) < kSpareBuffers)) {
-        K30xReleaseBufferOf(handle, control, queue, index);
-    }
+// A ring whose tail comes to the head would look empty: one descriptor always stays free.
+uint32_t FreeBetween(const VEK_K30X_TX_CONTROL* control, uint32_t tail, uint32_t head) {
+    return (head > tail ? 0 : control->descriptor_count) + head - tail - 1;
 }
 
-uint32_t CountByDoneBits(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue) {
-    uint32_t counted = 0;
-    uint32_t contexts = 0;  // right before the descriptor that is looked at
-    for (uint32_t index = control->next_to_use; counted < control->descriptor_count;
-         index = K30xNextIndex(control, index), ++counted) {
+// The first descriptor that still waits, or the next one to use.
+uint32_t FindHeadByDoneBits(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL* control,
+                            uint32_t queue) {
+    const uint32_t next = control->next_to_use;
+    uint32_t head = _VekOldestTransmitSlot(handle, queue);
+    for (uint32_t index = head; index != next; index = K30xNextIndex(control, index)) {
         const VEK_K30X_DESCRIPTOR descriptor = K30xReadDescriptor(&control->ring[index]);
-        if (IsContext(handle->MacType, descriptor)) {
-            ++contexts;
-            continue;
-        }
+        if (IsContext(handle->MacType, descriptor)) continue;  // waits as its packet does
         if (!IsUnused(descriptor) && !(descriptor.Word[3] & K30X_TX_DONE)) {
-            counted -= std::exchange(contexts, 0);  // they wait as their packet does
             VekDebugPrint(VEK_TRACE_TRANSMIT,
-                          "Desc index %d not clean, TX resources available: %d\n", index, counted);
-            break;
+                          "Desc index %d not clean, TX resources available: %d\n", index,
+                          FreeBetween(control, next, head) + 1);
+            return head;
         }
-        contexts = 0;
-        ReleaseFinished(handle, control, queue, index);
+        head = K30xNextIndex(control, index);
     }
-    // Without a packet behind them only the head tells whether they wait.
-    if (contexts != 0) {
-        const uint32_t head = _VekReadRingRegister(handle, control->head_register);
-        if (head >= control->descriptor_count) return 0;
-        counted = (head > control->next_to_use ? 0 : control->descriptor_count) + head -
-                  control->next_to_use;
-    }
-    return counted != 0 ? counted - 1 : 0;
+    if (head == next) return next;
+    // Of contexts without a packet behind them only the controller's own head tells.
+    const uint32_t position = _VekReadRingRegister(handle, control->head_register);
+    return position < control->descriptor_count ? position : head;
 }
 
-VEK_STATUS CountFromHead(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
-                         uint32_t head, uint32_t* free) {
-    const uint32_t size = control->descriptor_count;
-    const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
-    if (head >= size || tail >= size) return VEK_HARDWARE_FAILURE;
-    *free = (head > tail ? 0 : size) + head - tail - 1;
-    VekDebugPrint(VEK_TRACE_TRANSMIT,
-                  "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
-                  head > tail ? "Head > Tail" : "Tail >= Head", tail, head, size, *free);
-    // The descriptor at the head is not finished.
-    for (uint32_t index = head, left = *free; left != 0; --left) {
-        index = K30xPreviousIndex(control, index);
-        ReleaseFinished(handle, control, queue, index);
+VEK_STATUS FindHead(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL* control, uint32_t* head) {
+    if (handle->TransmitResourceMethod != K30X_METHOD_HEAD_WRITEBACK) {
+        VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head/Tail position for TX resource count\n");
+        *head = _VekReadRingRegister(handle, control->head_register);
+        return *head < control->descriptor_count ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
     }
-    return VEK_SUCCESS;
+    VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head-Writeback to calculate TX resource count\n");
+    *head = _VekReadWrittenHead(control->head_writeback);
+    if (*head < control->descriptor_count) return VEK_SUCCESS;
+    return VekTraceFailure(
+        VEK_HEAD_WRITEBACK_FAILED, VEK_TRACE_TRANSMIT,
+        "Invalid value read from head writeback: Head = 0x%x, Descriptors 0x%x\n", *head,
+        control->descriptor_count);
 }
 
 VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) {
-    VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
     uint32_t& method = handle->TransmitResourceMethod;
     if (method == K30X_METHOD_DEFAULT && K30xIsOneOf(handle->MacType, K30X_K363, K30X_K364)) {
         method = K30X_METHOD_WRITEBACK;
     }
+    uint32_t head = 0;
     if (method == K30X_METHOD_WRITEBACK) {
-        *free = CountByDoneBits(handle, control, queue);
-        return VEK_SUCCESS;
+        head = FindHeadByDoneBits(handle, control, queue);
+        *free = FreeBetween(control, control->next_to_use, head);
+    } else {
+        const VEK_STATUS status = FindHead(handle, control, &head);
+        if (status != VEK_SUCCESS) return status;
+        const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
+        if (tail >= control->descriptor_count) return VEK_HARDWARE_FAILURE;
+        *free = FreeBetween(control, tail, head);
+        VekDebugPrint(VEK_TRACE_TRANSMIT,
+                      "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
+                      head > tail ? "Head > Tail" : "Tail >= Head", tail, head,
+                      control->descriptor_count, *free);
     }
-    if (method != K30X_METHOD_HEAD_WRITEBACK) {
-        VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head/Tail position for TX resource count\n");
-        const uint32_t head = _VekReadRingRegister(handle, control->head_register);
-        return CountFromHead(handle, control, queue, head, free);
-    }
-    VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head-Writeback to calculate TX resource count\n");
-    const uint32_t head = _VekReadWrittenHead(control->head_writeback);
-    if (head < control->descriptor_count) return CountFromHead(handle, control, queue, head, free);
-    VekDebugPrint(VEK_TRACE_TRANSMIT,
-                  "Invalid value read from head writeback: Head = 0x%x, Descriptors 0x%x\n", head,
-                  control->descriptor_count);
-    return VEK_HEAD_WRITEBACK_FAILED;
-}
-
-// A queue gets its buffers back only when it is counted, which may not happen again.
-void ReclaimFromOthers(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    for (uint32_t other = 0; K30xTxQueue(handle, other) != nullptr; ++other) {
-        uint32_t unused = 0;
-        if (other != queue) (void)CountFree(handle, other, &unused);
-    }
+    _VekFinishTransmitSlots(handle, queue, head, control->next_to_use);
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS CountFilled(VEK_ADAPTER_HANDLE handle, VEK_K30X_RX_CONTROL* control, uint32_t* filled) {
@@ -170,10 +143,7 @@ VEK_STATUS _VekK30xGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, 
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     uint32_t free = 0;
     VEK_STATUS status = VEK_SUCCESS;
-    K30xWithTxRings(handle, [&] {
-        status = CountFree(handle, queue, &free);
-        if (_VekCountFreeTransmitBuffers(handle) < kSpareBuffers) ReclaimFromOthers(handle, queue);
-    });
+    VekWithTransmitRings(handle, [&] { status = CountFree(handle, queue, &free); });
     if (count == nullptr) return VEK_INVALID_PARAMETER;
     *count = free;
     return status;

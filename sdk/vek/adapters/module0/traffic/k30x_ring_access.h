@@ -107,30 +107,7 @@ inline bool K30xIsReceived(const VEK_K30X_RX_CONTROL* control,
     return descriptor.Word[control->descriptor_type == K30X_DESCRIPTOR_LEGACY ? 3 : 2] & 1;
 }
 
-// ---- Batches
-
-// What a transmit descriptor holds of a batch, ORed.
-constexpr uint32_t K30X_NOT_LOADED = 0;
-constexpr uint32_t K30X_LOADED_UNSENT = 1;    // waits for its first burst
-constexpr uint32_t K30X_LOADED_FOR_GOOD = 2;  // in a ring that is sent again and again
-
-// Lies behind the ring's buffer indices.
-inline uint32_t& K30xLoaded(VEK_K30X_TX_CONTROL* control, uint32_t index) {
-    return control->buffer_indices[control->descriptor_count + index];
-}
-
 // ---- Buffers
-
-// For all that moves a transmit ring on or gives its buffers back: a queue that finds the pool
-// empty looks at every ring. `work` must not come here again.
-template <typename Work>
-void K30xWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    const SPIN_LOCK_HELD held(&_VekK30xInterface(handle)->TxRingsLock);
-    work();
-}
 
 // Of the pool and of every receive ring.
 uint32_t K30xBufferSize();
-// Gives the descriptor's pool buffer back, if it has one.
-void K30xReleaseBufferOf(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
-                         uint32_t index);

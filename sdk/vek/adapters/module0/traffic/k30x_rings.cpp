@@ -7,7 +7,7 @@
 #include "module0/traffic/k30x_ring_access.h"
 #include "module0/traffic/k30x_traffic_registers.h"
 #include "traffic/dma_copy.h"
-#include "traffic/transmit_buffers.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -115,8 +115,8 @@ void MoveTailToHead(VEK_ADAPTER_HANDLE handle, const Control* control) {
 
 // ---- Transmit
 
-void ForgetBuffers(VEK_K30X_TX_CONTROL* control) {
-    std::fill_n(control->buffer_indices, control->descriptor_count, VEK_NO_TRANSMIT_BUFFER);
+uint32_t QueueOf(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL* control) {
+    return control - _VekK30xInterface(handle)->TxQueues;
 }
 
 bool AllocateTransmitQueue(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control,
@@ -125,9 +125,9 @@ bool AllocateTransmitQueue(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* contr
         VekDebugPrint(VEK_TRACE_MEMORY, "VekK30xAllocateTransmitResources: AllocationAmount is %d",
                       count);
         if (!AllocateRing(handle, control, count, "TX")) return false;
-        control->buffer_indices = VekAllocate<uint32_t>(2 * uint64_t{control->descriptor_count});
+        control->buffer_indices =
+            _VekAllocateTransmitSlots(handle, QueueOf(handle, control), control->descriptor_count);
         if (control->buffer_indices == nullptr) return false;
-        ForgetBuffers(control);
     }
     if (control->head_writeback != nullptr || handle->MacType < K30X_K365) return true;
     control->head_writeback = static_cast<uint32_t*>(VekAllocateDeviceDmaMemory(
@@ -158,7 +158,8 @@ void FreeTransmitQueue(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control) 
         control->head_writeback = nullptr;
         control->head_writeback_physical_address = 0;
     }
-    FreeArray(&control->buffer_indices);
+    _VekFreeTransmitSlots(handle, QueueOf(handle, control));
+    control->buffer_indices = nullptr;
 }
 
 void TurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t at) {
@@ -308,12 +309,6 @@ uint32_t K30xBufferSize() {
     return std::min(VekGetMaximumContiguousAllocationSize(), kLargestBuffer);
 }
 
-void K30xReleaseBufferOf(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CONTROL* control, uint32_t queue,
-                         uint32_t index) {
-    uint32_t* buffer = &control->buffer_indices[index];
-    if (*buffer != VEK_NO_TRANSMIT_BUFFER) (void)_VekReleaseTransmitBuffer(handle, buffer, queue);
-}
-
 // ---- Transmit
 
 VEK_STATUS _VekK30xAllocateTransmitQueues(VEK_ADAPTER_HANDLE handle, uint32_t count,
@@ -356,16 +351,14 @@ VEK_STATUS _VekK30xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
 void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
                                              VEK_K30X_TX_CONTROL* control, uint32_t queue) {
     if (control->ring == nullptr) return;
-    _VekClearDma(control->ring, RingBytes(control));
-    control->next_to_use = 0;
     control->free_count = control->descriptor_count;
     control->reserved = 0;
-    // A start without a reset finds the buffers of the last frames still attached.
-    for (uint32_t i = 0; i < control->descriptor_count; ++i) {
-        K30xReleaseBufferOf(handle, control, queue, i);
-        K30xLoaded(control, i) = K30X_NOT_LOADED;
-    }
-    ForgetBuffers(control);
+    VekWithTransmitRings(handle, [&] {
+        _VekClearDma(control->ring, RingBytes(control));
+        control->next_to_use = 0;
+        // A start without a reset finds the buffers of the last frames still attached.
+        _VekEmptyTransmitSlots(handle, queue);
+    });
 
     const uint32_t at = K30xTxQueueAt(queue);
     const bool is_k302 = handle->MacType == K30X_K302;
@@ -381,11 +374,7 @@ void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
 }
 
 VEK_STATUS _VekK30xResetTransmitBufferState(VEK_ADAPTER_HANDLE handle) {
-    if (_VekK30xInterface(handle)->TxQueues == nullptr) return VEK_SUCCESS;
-    (void)_VekResetTransmitBuffers(handle);
-    for (uint32_t queue = 0; VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue); ++queue) {
-        if (control->buffer_indices != nullptr) ForgetBuffers(control);
-    }
+    (void)_VekResetTransmitBuffers(handle);  // fails only when there are none
     return VEK_SUCCESS;
 }
 

@@ -26,14 +26,14 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HANDLE
 VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                              void* descriptor);
 
-// Fills *count descriptors from the tail on with the packets of `data`, over and over, and leaves
-// the tail alone. *count becomes the number filled; 0xFFFFFFFF asks for the whole ring, of which
-// frames that wait keep their part. Packets that were loaded and never sent are lost when a single
-// one would find the pool empty for good.
+// Loads packets for *count descriptors: those of `data`, over and over. *count becomes the number
+// loaded; 0xFFFFFFFF asks for the whole ring, of which frames that wait keep their part. They
+// replace what the queue has loaded and not sent; of a ring that was loaded whole, a smaller batch
+// replaces only what comes next.
 VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                uint32_t length, uint32_t packet_length, uint32_t* count);
-// Loads `data` unless it is null, then sends what is loaded. *count becomes the number sent. A ring
-// that was loaded whole can be sent again and again. When other queues run out of buffers they take
-// those of its sent packets, and it goes on with their frames until it is loaded anew.
+// Loads `data` unless it is null, then sends what is loaded. *count becomes the number sent. Only a
+// ring that was loaded whole can be sent again. Other queues take its packets when they would find
+// the pool empty for good; then this gives VEK_RESOURCE_UNAVAILABLE until it is loaded anew.
 VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                    uint32_t length, uint32_t packet_length, uint32_t* count);

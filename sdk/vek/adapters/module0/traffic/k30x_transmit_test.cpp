@@ -159,7 +159,7 @@ TEST(K30xTransmit, ABatchRepeatsThePacketsThatGotABuffer) {
         {"fewer", 64, 4, 4, 4},
         {"none", 64, 0, 0, 1},
         {"the whole ring", 64, 0xFFFF'FFFF, 31, 10, 10},
-        {"the whole ring, with few buffers", 6, 0xFFFF'FFFF, 31, 6, 2},
+        {"the whole ring, with few buffers", 6, 0xFFFF'FFFF, 31, 6},
     };
     TEST_FRAME data;
     for (uint32_t n = 0; n < 10; ++n) std::ranges::copy(TestFrame(80, n), std::back_inserter(data));
@@ -272,24 +272,24 @@ TEST(K30xTransmit, ARingIsLoadedAndSentAgainAndAgain) {
     }
 }
 
-TEST(K30xTransmit, OnlyTheNextBatchOfAQueueReplacesOneThatWaits) {
+TEST(K30xTransmit, ABatchReplacesThoseThatHaveWaitedLongest) {
     K30X_LOOP_BENCH bench(K30X_K366, 1);
     TEST_FRAME data;
     for (uint32_t n = 0; n < 31; ++n) std::ranges::copy(TestFrame(80, n), std::back_inserter(data));
+    uint32_t waiting[16] = {};
     for (uint32_t n = 0; n <= 16; ++n) {
         const uint32_t queue = n % 16;
-        uint32_t count = queue == 0 ? 31 : 7;
+        waiting[queue] = queue == 0 ? 31 : 7;
         ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
-        const VEK_STATUS status =
-            VekLoadPackets(bench.Handle, queue, data.data(), data.size(), 80, &count);
-        // The last ones find no buffer.
-        ASSERT_TRUE(status == VEK_SUCCESS || queue != 0);
+        ASSERT_EQ(
+            VekLoadPackets(bench.Handle, queue, data.data(), data.size(), 80, &waiting[queue]),
+            VEK_SUCCESS);
     }
-    for (const auto& [queue, waiting] : {std::pair{0u, 31u}, {1u, 7u}}) {
-        uint32_t count = waiting;
+    for (const uint32_t queue : {13, 14, 15, 0}) {
+        uint32_t count = 31;
         ASSERT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
-        EXPECT_EQ(count, waiting);
-        for (uint32_t n = 0; n < waiting; ++n) {
+        EXPECT_EQ(count, waiting[queue]);
+        for (uint32_t n = 0; n < count; ++n) {
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(80, n));
         }
     }

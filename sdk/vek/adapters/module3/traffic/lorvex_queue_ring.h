@@ -13,12 +13,11 @@ struct lorvex_transmit_state {
     uint32_t free_count;   // as the last post found it
     uint32_t head_register;
     uint32_t tail_register;
-    uint32_t unsent;  // loaded packets that wait for their first burst, from the tail on
+    uint32_t reserved;
     uint64_t head_writeback_physical;
     void* head_writeback;
     uint32_t descriptor_type;
-    bool repeats;              // loaded whole, to be sent again and again
-    uint32_t* buffer_indexes;  // the pool entry of each descriptor, all ones for none
+    uint32_t* buffer_indexes;  // the pool entry of each sent descriptor, all ones for none
 };
 
 struct lorvex_receive_state {

@@ -11,6 +11,7 @@
 #include "registers/repeated_write.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -171,15 +172,12 @@ lorvex_queue_ring* _VekLorvexV128Rev0SetupReceiveRing(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekLorvexResetTransmitRing(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                        uint32_t queue) {
     if (ring == nullptr || ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
-    _VekLorvexWithTxRings(handle, [&] {
+    VekWithTransmitRings(handle, [&] {
         lorvex_transmit_state& state = ring->transmit;
         _VekClearDma(ring->ring, state.count * sizeof(LORVEX_DESCRIPTOR));
-        state.next_to_use = state.unsent = 0;
-        state.repeats = false;
+        state.next_to_use = 0;
         state.free_count = state.count;
-        for (uint32_t i = 0; i < state.count; ++i) {
-            _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
-        }
+        _VekEmptyTransmitSlots(handle, queue);
         ProgramTransmitRing(handle, ring, queue);
     });
     return VEK_SUCCESS;

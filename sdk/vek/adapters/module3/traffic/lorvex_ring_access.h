@@ -183,20 +183,6 @@ inline uint32_t _VekLorvexBufferKb() {
     return (size % 1024 == 0 ? size : 2048) / 1024;
 }
 
-// Gives the pool back the entry that a transmit descriptor holds, if any, and records `buffer`.
-inline void _VekLorvexReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t& held,
-                                    uint32_t buffer = VEK_NO_TRANSMIT_BUFFER) {
-    if (held != VEK_NO_TRANSMIT_BUFFER) (void)_VekReleaseTransmitBuffer(handle, &held, queue);
-    held = buffer;
-}
-
-// For all that moves a transmit ring on or gives its buffers back. `work` must not come here again.
-template <typename Work>
-void _VekLorvexWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    const SPIN_LOCK_HELD held(&_VekLorvexInterface(handle)->TxRingsLock);
-    work();
-}
-
 // ---- What a virtual function counts in software, as indexes of VEK_LORVEX_STATISTICS
 
 constexpr uint32_t LORVEX_VF_PACKETS_RECEIVED = 58;

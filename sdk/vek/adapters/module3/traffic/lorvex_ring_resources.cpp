@@ -6,6 +6,7 @@
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "traffic/shared_word.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -59,17 +60,18 @@ void FreeRing(VEK_ADAPTER_HANDLE handle, const char* direction, lorvex_queue_rin
 
 // ---- Transmit
 
+uint32_t QueueOf(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring* ring) {
+    return ring - _VekLorvexInterface(handle)->TxRings;
+}
+
 bool BuildTransmitRing(VEK_ADAPTER_HANDLE handle, uint32_t count, lorvex_queue_ring* ring) {
     VekDebugPrint(VEK_TRACE_MEMORY, "VekLorvexAllocateTransmitResources: AllocationAmount is %d",
                   count);
     lorvex_transmit_state& state = ring->transmit;
     if (!AllocateRing(handle, "TX", count, ring, &state.count)) return false;
-    state.next_to_use = state.unsent = 0;
-    state.repeats = false;
-    state.buffer_indexes = VekAllocate<uint32_t>(state.count);
-    if (state.buffer_indexes == nullptr) return false;
-    std::fill_n(state.buffer_indexes, state.count, VEK_NO_TRANSMIT_BUFFER);
-    return true;
+    state.next_to_use = 0;
+    state.buffer_indexes = _VekAllocateTransmitSlots(handle, QueueOf(handle, ring), state.count);
+    return state.buffer_indexes != nullptr;
 }
 
 bool BuildWritebackArea(VEK_ADAPTER_HANDLE handle, lorvex_transmit_state& state) {
@@ -256,7 +258,7 @@ VEK_STATUS _VekLorvexFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle,
     }
     state.head_writeback = nullptr;
     state.head_writeback_physical = 0;
-    VekFreeMemory(state.buffer_indexes);
+    _VekFreeTransmitSlots(handle, QueueOf(handle, ring));
     state.buffer_indexes = nullptr;
     return VEK_SUCCESS;
 }

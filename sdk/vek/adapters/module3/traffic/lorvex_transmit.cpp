@@ -1,13 +1,13 @@
 #include "module3/traffic/lorvex_transmit.h"
 
 #include <cstring>
-#include <span>
 
 #include "module3/traffic/lorvex_offload_descriptors.h"
 #include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_txrx_V128_rev0.h"
 #include "traffic/ring_positions.h"
 #include "traffic/shared_word.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -20,7 +20,6 @@ constexpr BIT_FIELD SEND_TAG = Bits(31, 16);
 constexpr BIT_FIELD LEGACY_STATUS = Bits(7, 0);
 constexpr BIT_FIELD ADVANCED_STATUS = Bits(3, 0);
 
-constexpr uint32_t kNeededAtEndOfPacket = 3;  // free resources; before its end one more
 constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
 constexpr uint32_t kTailRereads = 20;
 
@@ -40,12 +39,12 @@ uint32_t DataCommand(const lorvex_queue_ring& ring) {
            (advanced ? LORVEX_TX_ADVANCED | LORVEX_TX_KIND_DATA : 0);
 }
 
-// Marked as done, so that it counts as free until it is sent.
-LORVEX_DESCRIPTOR LoadedDescriptor(const lorvex_queue_ring& ring, uint64_t address,
-                                   uint32_t length) {
+// A packet of a burst or of the blast layout.
+LORVEX_DESCRIPTOR WholePacket(const lorvex_queue_ring& ring, uint64_t address, uint32_t length,
+                              uint32_t status = 0) {
     return {{_VekLorvexLow(address), _VekLorvexHigh(address),
              PutBits(DataCommand(ring) | LORVEX_TX_END_OF_PACKET, LORVEX_TX_LENGTH, length),
-             LORVEX_TX_DONE}};
+             status}};
 }
 
 bool UsesHeadWriteback(VEK_ADAPTER_HANDLE handle) {
@@ -72,23 +71,16 @@ void MoveTail(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t tail)
     _VekMoveTransmitTail(handle, ring->transmit.tail_register, tail);
 }
 
-// The descriptors that the controller does not own, from the tail to its head. 0: a register has no
-// index. The head that it writes back would not do: only some methods have it.
+// The descriptors from the tail to the head, which the controller does not own.
+uint32_t Open(const lorvex_queue_ring& ring, uint32_t tail, uint32_t head) {
+    return (tail < head ? 0 : ring.transmit.count) + head - tail;
+}
+
+// 0: a register has no index. The head that the controller writes back would not do: only some
+// methods have it.
 uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t tail) {
-    const uint32_t count = ring.transmit.count;
     const uint32_t head = _VekReadRingRegister(handle, ring.transmit.head_register);
-    if (tail >= count || head >= count) return 0;
-    return (tail < head ? 0 : count) + head - tail;
-}
-
-// What a burst can send, from the tail on. A ring that was loaded whole stays so: what is posted in
-// it takes the place of a loaded packet.
-uint32_t LoadedPackets(const lorvex_transmit_state& state) {
-    return state.repeats ? state.count : state.unsent;
-}
-
-void TakeUnsent(lorvex_transmit_state& state, uint32_t count) {
-    state.unsent -= std::min(state.unsent, count);
+    return std::max(tail, head) < ring.transmit.count ? Open(ring, tail, head) : 0;
 }
 
 void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
@@ -103,26 +95,9 @@ bool FitsBuffer(VEK_ADAPTER_HANDLE handle, uint32_t length) {
     return pool.Count == 0 || length <= pool.BufferSize;  // without a pool none will be found
 }
 
-uint64_t BusAddress(VEK_ADAPTER_HANDLE handle, uint32_t buffer) {
-    return handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
-}
+// ---- Counting what is free. *head moves on to the first descriptor that still waits.
 
-// ---- Counting what is free
-
-// The descriptors from the tail on that are `kept` keep their buffers, though they count as free.
-
-// Backwards from the head to the tail.
-void ReleaseFinished(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                     uint32_t head, uint32_t available, uint32_t kept) {
-    uint32_t index = head;
-    for (uint32_t left = available + 1; left > kept; --left) {
-        index = _VekLorvexPreviousIndex(index, ring.transmit.count);
-        _VekLorvexReplaceBuffer(handle, queue, ring.transmit.buffer_indexes[index]);
-    }
-}
-
-uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                     uint32_t kept, LORVEX_FORM form) {
+uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t* head) {
     if (UsesHeadWriteback(handle)) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
@@ -131,139 +106,60 @@ uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
     }
     if (ring.transmit.tail_register == 0) return 0;
     const uint32_t count = ring.transmit.count;
-    const uint32_t head = ReadHead(handle, ring);
-    if (head >= count && UsesHeadWriteback(handle)) {
+    const uint32_t found = ReadHead(handle, ring);
+    if (found >= count && UsesHeadWriteback(handle)) {
         VekDebugPrint(
             VEK_TRACE_DESCRIPTORS,
-            "Invalid value read from head writeback: Head = 0x%X, Descriptor count = 0x%X\n", head,
+            "Invalid value read from head writeback: Head = 0x%X, Descriptor count = 0x%X\n", found,
             count);
     }
-    if (head >= count) return 0;
+    if (found >= count) return 0;
     const uint32_t tail = ReadTail(handle, ring);
     if (tail >= count) return 0;
 
-    const uint32_t available = (tail < head ? 0 : count) + head - tail - 1;
+    const uint32_t available = Open(ring, tail, found) - 1;
     VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                   "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
-                  tail < head ? "Head > Tail" : "Tail >= Head", tail, head, count, available);
-    ReleaseFinished(handle, ring, queue, head, available, kept);
+                  tail < found ? "Head > Tail" : "Tail >= Head", tail, found, count, available);
+    *head = found;
     return available;
 }
 
 uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,
-                            uint32_t queue, uint32_t kept, LORVEX_FORM form) {
+                            LORVEX_FORM form, uint32_t* head) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Writeback for TX resource count\n");
-    const lorvex_transmit_state& state = ring.transmit;
-    uint32_t available = 0;
+    const uint32_t next = ring.transmit.next_to_use;
     bool has_contexts = false;
-    for (uint32_t index = state.next_to_use; available < state.count;
-         ++available, index = _VekLorvexNextIndex(index, state.count)) {
+    for (uint32_t index = *head; index != next;
+         index = _VekLorvexNextIndex(index, ring.transmit.count)) {
         const LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(ring, index, form);
         const uint32_t* word = descriptor.Word;
-        has_contexts |= HasContextKind(descriptor);
-        if ((word[0] | word[1] | word[2] | word[3]) == 0 || HasContextKind(descriptor)) continue;
-        if (word[3] & LORVEX_TX_DONE) {
-            if (available >= kept) {
-                _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[index]);
-            }
-            continue;
+        if (HasContextKind(descriptor)) {
+            has_contexts = true;
+        } else if ((word[0] | word[1] | word[2] | word[3]) == 0 || (word[3] & LORVEX_TX_DONE)) {
+            *head = _VekLorvexNextIndex(index, ring.transmit.count);
+            has_contexts = false;
+        } else {
+            VekDebugPrint(VEK_TRACE_DESCRIPTORS,
+                          "Desc index %d not clean,%sTX resources available: %d, 0x%08x'0x%08x "
+                          "0x%08x'0x%08x\n",
+                          index,
+                          form == LORVEX_FORM::INVERTED
+                              ? "\n "
+                              : "                                             ",
+                          Open(ring, next, index), word[0], word[1], word[2], word[3]);
+            break;
         }
-        VekDebugPrint(
-            VEK_TRACE_DESCRIPTORS,
-            "Desc index %d not clean,%sTX resources available: %d, 0x%08x'0x%08x 0x%08x'0x%08x\n",
-            index,
-            form == LORVEX_FORM::INVERTED ? "\n " : "                                             ",
-            available, word[0], word[1], word[2], word[3]);
-        break;
     }
-    // These are never written back: only the head tells whether they still wait.
+    // These are never written back: only the controller's own head tells whether they still wait.
     if (has_contexts) {
-        available = std::min(available, OpenDescriptors(handle, ring, state.next_to_use));
+        const uint32_t found = _VekReadRingRegister(handle, ring.transmit.head_register);
+        if (found < ring.transmit.count) *head = found;
     }
-    return available != 0 ? available - 1 : 0;
-}
-
-uint32_t CountFree(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-                   uint32_t kept, LORVEX_FORM form) {
-    return (CountsByHead(handle) ? CountByHead : CountByDescriptors)(handle, ring, queue, kept,
-                                                                     form);
-}
-
-// A queue gets its buffers back only when it is counted, which may not happen again. Packets that
-// are sent again and again lose theirs here after the first time, so that other queues can send at
-// all.
-void ReclaimBuffers(VEK_ADAPTER_HANDLE handle, LORVEX_FORM form) {
-    for (uint32_t queue = 0; queue < _VekLorvexInterface(handle)->TxQueueCount; ++queue) {
-        const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
-        if (ring != nullptr) (void)CountFree(handle, *ring, queue, ring->transmit.unsent, form);
-    }
-}
-
-// Loaded packets wait until somebody sends them, which may never happen. When they have the pool
-// and nothing that is under way will bring a buffer back, they are loaded no longer. False: there
-// are `needed` buffers, or will be.
-bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t needed) {
-    if (_VekCountFreeTransmitBuffers(handle) >= needed) return false;
-    const auto for_each_ring = [handle](auto work) {
-        for (uint32_t queue = 0; queue < _VekLorvexInterface(handle)->TxQueueCount; ++queue) {
-            lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
-            if (ring != nullptr) work(ring->transmit, queue);
-        }
-    };
-    bool unloaded = false;
-    _VekLorvexWithTxRings(handle, [&] {
-        bool under_way = false;
-        for_each_ring([&](const lorvex_transmit_state& state, uint32_t) {
-            const std::span indexes(state.buffer_indexes, state.count);
-            const auto none = std::ranges::count(indexes, VEK_NO_TRANSMIT_BUFFER);
-            under_way |= state.count - none > state.unsent;
-        });
-        if (under_way) return;
-        for_each_ring([&](lorvex_transmit_state& state, uint32_t queue) {
-            if (state.unsent == 0) return;
-            for (uint32_t i = 0; i < state.count; ++i) {
-                _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[i]);
-            }
-            state.unsent = 0;
-            state.repeats = false;
-            unloaded = true;
-        });
-    });
-    return unloaded;
+    return Open(ring, next, *head) - 1;
 }
 
 // ---- Posting
-
-// The pool entry that holds the packet now, or VEK_NO_TRANSMIT_BUFFER.
-uint32_t CopyToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet, uint32_t length,
-                    LORVEX_FORM form) {
-    uint32_t buffer = _VekGetFreeTransmitBuffer(handle, queue);
-    if (buffer == VEK_NO_TRANSMIT_BUFFER) {
-        _VekLorvexWithTxRings(handle, [&] { ReclaimBuffers(handle, form); });
-        buffer = _VekGetFreeTransmitBuffer(handle, queue);
-    }
-    if (buffer == VEK_NO_TRANSMIT_BUFFER) return buffer;
-    VekUserToKernelMemcpy(handle->TransmitBuffers.Entries[buffer].Address, packet, length);
-    return buffer;
-}
-
-bool HasRoom(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring, uint32_t queue, bool with_buffer,
-             bool end_of_packet, LORVEX_FORM form) {
-    const uint32_t needed = kNeededAtEndOfPacket + (end_of_packet ? 0 : 1);
-    uint32_t& free = ring->transmit.free_count;
-    const auto has_room = [&] {
-        free = 0;
-        if (with_buffer) {
-            (void)_VekGetTransmitResourceCountOnQueue(handle, queue, &free);
-        } else if (form == LORVEX_FORM::INVERTED) {
-            (void)_VekLorvexV128Rev0TransmitDescriptorCountOnQueue(handle, queue, &free);
-        } else {
-            (void)_VekLorvexGetTransmitDescriptorCountOnQueue(handle, queue, &free);
-        }
-        return free >= needed;
-    };
-    return has_room() || (with_buffer && UnloadRings(handle, needed) && has_room());
-}
 
 // The payload length of a packet to be segmented is that of its description.
 bool IsSegmented(VEK_ADAPTER_HANDLE handle) {
@@ -274,8 +170,9 @@ bool IsSegmented(VEK_ADAPTER_HANDLE handle) {
 void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length, LORVEX_FORM form,
                     LORVEX_DESCRIPTOR* descriptor) {
     uint32_t* word = descriptor->Word;
-    word[0] = _VekLorvexLow(BusAddress(handle, buffer));
-    word[1] = _VekLorvexHigh(BusAddress(handle, buffer));
+    const uint64_t address = handle->TransmitBuffers.Entries[buffer].PhysicalAddress;
+    word[0] = _VekLorvexLow(address);
+    word[1] = _VekLorvexHigh(address);
     if (!IsAdvanced(*descriptor, LORVEX_TX_KIND_DATA)) {
         word[2] |= GetBits(length, LORVEX_TX_LENGTH);
         word[3] = PutBits(word[3], LEGACY_STATUS, 0);
@@ -302,61 +199,6 @@ VEK_STATUS PostOffloadContext(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_
 }
 
 // ---- Loading
-
-struct BATCH {
-    const uint8_t* Data;
-    uint32_t PacketLength;
-    uint32_t Packets;
-    uint32_t* Buffers;  // their pool entries
-};
-
-// Goes on with fewer packets when the pool runs out.
-VEK_STATUS CopyBatchToPool(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_FORM form,
-                           BATCH* batch) {
-    uint32_t copied = 0;
-    for (; copied < batch->Packets; ++copied) {
-        const uint8_t* packet = batch->Data + size_t{copied} * batch->PacketLength;
-        batch->Buffers[copied] = CopyToPool(handle, queue, packet, batch->PacketLength, form);
-        if (batch->Buffers[copied] == VEK_NO_TRANSMIT_BUFFER) break;
-    }
-    if (copied == batch->Packets) return VEK_SUCCESS;
-    if (copied == 0) {
-        return VekTraceFailure(
-            VEK_RESOURCE_UNAVAILABLE, VEK_TRACE_DESCRIPTORS,
-            "Not enough buffers (%d) to transmit any of the requested packets (%d)\n", copied,
-            batch->Packets);
-    }
-    VekDebugPrint(VEK_TRACE_DESCRIPTORS,
-                  "Not enough buffers (%d) to transmit all packets (%d).Only pakets that have "
-                  "assigned buffer will be %s\n",
-                  copied, batch->Packets,
-                  form == LORVEX_FORM::INVERTED ? "transmitted" : "transmited");
-    batch->Packets = copied;
-    return VEK_SUCCESS;
-}
-
-void FillRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t queue,
-              const BATCH& batch, uint32_t index, uint32_t count, LORVEX_FORM form) {
-    for (uint32_t i = 0; i < count; ++i, index = _VekLorvexNextIndex(index, ring.transmit.count)) {
-        const uint32_t packet = i % batch.Packets;
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
-                      "Copying buffer offset %d to descriptor index %d for packetsize %d\n",
-                      packet * batch.PacketLength, index, batch.PacketLength);
-        const uint32_t buffer = batch.Buffers[packet];
-        if (i >= batch.Packets) (void)_VekAddTransmitBufferReference(handle, buffer, queue);
-        _VekLorvexReplaceBuffer(handle, queue, ring.transmit.buffer_indexes[index], buffer);
-        _VekLorvexWriteSlot(ring, index,
-                            LoadedDescriptor(ring, BusAddress(handle, buffer), batch.PacketLength),
-                            form);
-    }
-}
-
-// What waits on this queue for its first burst must not keep the next batch from a buffer.
-void GiveWay(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
-    if (_VekCountFreeTransmitBuffers(handle) != 0 || ring == nullptr) return;
-    _VekLorvexWithTxRings(handle, [&] { ring->transmit.unsent = 0; });
-}
 
 // Lowers *count to what can be sent now.
 VEK_STATUS LoadOrLimit(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t length,
@@ -507,9 +349,8 @@ VEK_STATUS _VekLorvexReadPacketBufferInfo(VEK_ADAPTER_HANDLE handle, const void*
 
     VekUserToKernelMemcpy(static_cast<uint8_t*>(buffer.Address) + offset, packet, length);
     const uint64_t address = buffer.PhysicalAddress + offset;
-    _VekLorvexWriteSlot(*ring, index, LoadedDescriptor(*ring, address, length),
+    _VekLorvexWriteSlot(*ring, index, WholePacket(*ring, address, length, LORVEX_TX_DONE),
                         _VekLorvexFormOf(handle));
-    ring->transmit.unsent = std::max(ring->transmit.unsent, index + 1);
     VekDebugPrint(
         VEK_TRACE_MEMORY,
         "Updating desc #%d Phyaddr  0x%016llX to Buffer #%d in offset #%d Phyadd 0x%016llX\n",
@@ -549,13 +390,14 @@ VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, cons
     if (has_data && !FitsBuffer(handle, length)) return VEK_INVALID_PARAMETER;
     lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
     const bool end_of_packet = posted->Word[2] & LORVEX_TX_END_OF_PACKET;
-    if (ring == nullptr || !HasRoom(handle, ring, queue, packet != nullptr, end_of_packet, form)) {
+    if (ring == nullptr || !_VekHasRoomToTransmit(handle, queue, packet != nullptr, end_of_packet,
+                                                  &ring->transmit.free_count)) {
         return VEK_RESOURCE_UNAVAILABLE;
     }
 
     *buffer = VEK_NO_TRANSMIT_BUFFER;
     if (!has_data) return VEK_SUCCESS;
-    *buffer = CopyToPool(handle, queue, packet, length, form);
+    *buffer = _VekCopyToTransmitBuffer(handle, queue, packet, length);
     if (*buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
     DescribeBuffer(handle, *buffer, length, form, posted);
     return VEK_SUCCESS;
@@ -563,13 +405,11 @@ VEK_STATUS _VekLorvexPreparePost(VEK_ADAPTER_HANDLE handle, uint32_t queue, cons
 
 void _VekLorvexPost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DESCRIPTOR& descriptor,
                     uint32_t buffer) {
-    _VekLorvexWithTxRings(handle, [&] {
+    VekWithTransmitRings(handle, [&] {
         lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
         lorvex_transmit_state& state = ring->transmit;
-        // The slot may hold a packet that was loaded and never sent.
-        _VekLorvexReplaceBuffer(handle, queue, state.buffer_indexes[state.next_to_use], buffer);
+        _VekPostPacket(handle, queue, state.next_to_use, buffer);
         _VekLorvexWriteSlot(*ring, state.next_to_use, descriptor);
-        TakeUnsent(state, 1);
         MoveTail(handle, ring, _VekLorvexNextIndex(state.next_to_use, state.count));
     });
 }
@@ -584,22 +424,20 @@ VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring*
         return (_VekLorvexReadSlot(*ring, last, form).Word[3] & LORVEX_TX_DONE) != 0;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;
-    // For its buffers: this one's alone would hide those before it from a count by the head.
-    uint32_t available = 0;
-    return _VekLorvexCountFreeDescriptors(handle, queue, form, &available);
+    VekWithTransmitRings(handle, [&] { _VekFinishTransmitSlots(handle, queue, next, next); });
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                           LORVEX_FORM form, uint32_t* count) {
-    uint32_t available = 0;
-    _VekLorvexWithTxRings(handle, [&] {
+    const uint32_t available = VekWithTransmitRings(handle, [&] {
         const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
-        if (ring == nullptr || ring->ring == nullptr) return;
-        available = CountFree(handle, *ring, queue, LoadedPackets(ring->transmit), form);
-        // With so few a packet may be refused.
-        if (_VekCountFreeTransmitBuffers(handle) <= kNeededAtEndOfPacket) {
-            ReclaimBuffers(handle, form);
-        }
+        if (ring == nullptr || ring->ring == nullptr) return 0u;
+        uint32_t head = _VekOldestTransmitSlot(handle, queue);
+        const uint32_t free = CountsByHead(handle) ? CountByHead(handle, *ring, &head)
+                                                   : CountByDescriptors(handle, *ring, form, &head);
+        _VekFinishTransmitSlots(handle, queue, head, ring->transmit.next_to_use);
+        return free;
     });
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "%d TX resources available\n", available);
     if (count == nullptr) return VEK_INVALID_PARAMETER;
@@ -609,43 +447,33 @@ VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t qu
 
 VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                               uint32_t length, uint32_t packet_length, uint32_t* count,
-                              LORVEX_FORM form, const char* file) {
-    GiveWay(handle, queue);
-    uint32_t available = 0;
-    (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
-    if (UnloadRings(handle, 1)) {
-        (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
-    }
+                              LORVEX_FORM form) {
     if (packet_length == 0 || packet_length > length || !FitsBuffer(handle, packet_length)) {
         return VEK_INVALID_PARAMETER;
     }
-    lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
+    const lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, queue);
     if (ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     // Before the resources are judged: a dead controller may have left none.
     const uint32_t tail = ReadTail(handle, *ring);
     const uint32_t open = OpenDescriptors(handle, *ring, tail);
     if (open == 0) return VEK_HARDWARE_FAILURE;
+    const bool whole = *count == kWholeRing;
+    _VekMakeRoomToLoad(handle, queue, whole);
+    uint32_t available = 0;
+    (void)VekGetTransmitResourceCountOnQueue(handle, queue, &available);
     if (available == 0) return VEK_RESOURCE_UNAVAILABLE;
 
-    const bool whole = *count == kWholeRing;
     *count = whole ? open : std::min({*count, available, open});
     if (*count == 0) return VEK_SUCCESS;
-    BATCH batch = {static_cast<const uint8_t*>(data), packet_length,
-                   std::min(length / packet_length, *count), nullptr};
-    batch.Buffers = VekAllocate<uint32_t>(batch.Packets, file);
-    if (batch.Buffers == nullptr) return VEK_ALLOCATION_FAILED;
-    const VEK_STATUS status = CopyBatchToPool(handle, queue, form, &batch);
-    if (status == VEK_SUCCESS) {
-        _VekLorvexWithTxRings(handle, [&] {
-            FillRing(handle, *ring, queue, batch, tail, *count, form);
-            lorvex_transmit_state& state = ring->transmit;
-            // No burst reaches the last descriptor of a whole ring.
-            state.unsent = std::max(state.unsent, std::min(*count, open - 1));
-            state.repeats |= whole;
-        });
-    }
-    VekFreeMemory(batch.Buffers, file);
-    return status;
+    return _VekLoadTransmitBatch(
+        handle, queue,
+        {.Data = data,
+         .PacketLength = packet_length,
+         .Packets = length / packet_length,
+         .Count = *count,
+         .Whole = whole,
+         .FirstSlot = tail,
+         .Sent = form == LORVEX_FORM::INVERTED ? "transmitted" : "transmited"});
 }
 
 VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -664,18 +492,18 @@ VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
         *count = 0;
         return VEK_HARDWARE_FAILURE;
     }
-    _VekLorvexWithTxRings(handle, [&] {
-        lorvex_transmit_state& state = ring->transmit;
-        // A tail that came to the head would send nothing, and lose what waits.
-        *count = std::min({*count, open - 1, LoadedPackets(state)});
-        TakeUnsent(state, *count);
-        for (uint32_t i = 0; i < *count; ++i, index = _VekLorvexNextIndex(index, state.count)) {
-            LORVEX_DESCRIPTOR descriptor = _VekLorvexReadSlot(*ring, index, form);
-            descriptor.Word[3] &= ~LORVEX_TX_DONE;
-            _VekLorvexWriteSlot(*ring, index, descriptor, form);
-            CountInSoftware(handle, GetBits(descriptor.Word[2], LORVEX_TX_LENGTH));
+    // A tail that came to the head would send nothing, and lose what waits.
+    *count = std::min(*count, open - 1);
+    return VekWithTransmitRings(handle, [&] {
+        const VEK_STATUS counted = _VekCountLoadedPackets(handle, queue, count);
+        for (uint32_t left = *count; left != 0; --left) {
+            const VEK_LOADED_PACKET packet = _VekPostLoadedPacket(handle, queue, index);
+            const uint64_t address = handle->TransmitBuffers.Entries[packet.Buffer].PhysicalAddress;
+            _VekLorvexWriteSlot(*ring, index, WholePacket(*ring, address, packet.Length), form);
+            CountInSoftware(handle, packet.Length);
+            index = _VekLorvexNextIndex(index, ring->transmit.count);
         }
         MoveTail(handle, ring, index);
+        return counted;
     });
-    return VEK_SUCCESS;
 }

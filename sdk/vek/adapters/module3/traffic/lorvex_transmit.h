@@ -30,21 +30,20 @@ VEK_STATUS _VekLorvexTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HAND
 VEK_STATUS _VekLorvexWaitForTransmitDone(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                          uint32_t polls, uint32_t queue);
 
-// Also gives the buffers of finished descriptors back to the pool; those of all queues when it has
-// hardly any left. Until then a ring that was loaded whole keeps its own.
+// Also gives the buffers of finished descriptors back to the pool.
 VEK_STATUS _VekLorvexGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                        uint32_t* count);
 
 // ---- Preloaded rings
 
-// Fills *count descriptors from the tail on with the packets in turn, and sends nothing. All ones
-// fill the whole ring, up to the frames that still wait. Packets that were loaded and never sent
-// are lost when another packet would find the pool empty for good.
+// Loads packets for *count descriptors, those of `data` in turn, and sends nothing. All ones load
+// the whole ring, up to the frames that still wait. They replace what the queue has loaded and not
+// sent; of a ring that was loaded whole, a smaller batch replaces only what comes next.
 VEK_STATUS _VekLorvexLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                  uint32_t length, uint32_t packet_length, uint32_t* count);
-// Without data it sends what was loaded from the tail on; a ring that was loaded whole can be sent
-// again and again. When other queues run out of buffers they take those of its sent packets, and it
-// goes on with their frames until it is loaded anew. *count: wanted, then sent, which may be 0.
+// Without data it sends what is loaded. *count: wanted, then sent, which may be 0. Only a ring that
+// was loaded whole can be sent again. Other queues take its packets when they would find the pool
+// empty for good; then this gives VEK_RESOURCE_UNAVAILABLE until it is loaded anew.
 VEK_STATUS _VekLorvexTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                      uint32_t length, uint32_t packet_length, uint32_t* count);
 
@@ -72,7 +71,7 @@ VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t qu
                                           LORVEX_FORM form, uint32_t* count);
 VEK_STATUS _VekLorvexLoadRing(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                               uint32_t length, uint32_t packet_length, uint32_t* count,
-                              LORVEX_FORM form, const char* file = __builtin_FILE());
+                              LORVEX_FORM form);
 VEK_STATUS _VekLorvexSendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count,
                                 LORVEX_FORM form);

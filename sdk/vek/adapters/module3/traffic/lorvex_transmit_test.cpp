@@ -251,7 +251,7 @@ TEST(LorvexTransmit, ALoadGoesOnWithTheBuffersThatThePoolHas) {
         EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(70, 2));
         EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(70, 3));
 
-        FreeDescriptors(handle);
+        ASSERT_EQ(_VekResetTransmitBuffers(handle), VEK_SUCCESS);
         while (_VekGetFreeTransmitBuffer(handle, 7) != VEK_NO_TRANSMIT_BUFFER) continue;
         EXPECT_EQ(VekLoadPackets(handle, 0, all.data(), all.size(), 70, &count),
                   VEK_RESOURCE_UNAVAILABLE);
@@ -312,7 +312,8 @@ TEST(LorvexTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
         EXPECT_EQ(SendTestFrame(handle, TestFrame(80), 5), VEK_RESOURCE_UNAVAILABLE);
         for (const uint32_t loaded : {1, 0}) {
             count = 1;
-            EXPECT_EQ(VekTransmitPackets(handle, 7, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(VekTransmitPackets(handle, 7, nullptr, 0, 0, &count),
+                      loaded != 0 ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE);
             EXPECT_EQ(count, loaded);
             LorvexModelHoldTransmit(bench.Device, false);
             EXPECT_EQ(SendTestFrame(handle, TestFrame(80), 5), VEK_SUCCESS);

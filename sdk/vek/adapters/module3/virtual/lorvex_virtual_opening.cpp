@@ -59,7 +59,6 @@ void SetUpQueues(VEK_ADAPTER_HANDLE handle) {
     area->RxQueueCount = lorvex_get_max_rx_queues(&area->Hw);
     VekDebugPrint(VEK_TRACE_INIT, "Queue Counts: Tx = %d, Rx = %d\n", area->TxQueueCount,
                   area->RxQueueCount);
-    VekInitializeSpinLock(&area->TxRingsLock);
     area->TxRings = VekAllocate<lorvex_queue_ring>(area->TxQueueCount);
     area->RxRings = VekAllocate<lorvex_queue_ring>(area->RxQueueCount);
     handle->MaxFrameSize = _VekLorvexBufferSize();

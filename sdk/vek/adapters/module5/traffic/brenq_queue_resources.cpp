@@ -9,7 +9,7 @@
 #include "module5/hardware/brenq_queue_context.h"
 #include "module5/traffic/brenq_queue_setup.h"
 #include "module5/traffic/brenq_ring_access.h"
-#include "traffic/transmit_buffers.h"
+#include "traffic/transmit_slots.h"
 #include "vek/os.h"
 
 namespace {
@@ -60,7 +60,7 @@ VEK_STATUS AllocateRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint3
 
 // ---- Transmit
 
-VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring,
+VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue,
                                   uint32_t count) {
     if (count == 0)
         return VekTraceFailure(VEK_ALLOCATION_FAILED, VEK_TRACE_MEMORY,
@@ -70,10 +70,8 @@ VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* r
 
     brenq_transmit_state& state = ring->transmit;
     state.unprogrammed = 1;
-    const uint32_t indexes = 2 * count;  // the ring's and the shadow ring's
-    state.buffer_indexes = VekAllocate<uint32_t>(indexes);
+    state.buffer_indexes = _VekAllocateTransmitSlots(handle, queue, count);
     if (state.buffer_indexes == nullptr) return VEK_ALLOCATION_FAILED;
-    std::fill_n(state.buffer_indexes, indexes, VEK_NO_TRANSMIT_BUFFER);
     state.head_writeback = VekAllocateDeviceDmaMemory(handle, sizeof(uint32_t), kHeadAlignment,
                                                       &state.head_writeback_physical);
     if (state.head_writeback == nullptr) return VEK_ALLOCATION_FAILED;
@@ -84,12 +82,11 @@ VEK_STATUS AllocateTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* r
 
 void FreeTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32_t queue) {
     brenq_transmit_state& state = ring->transmit;
-    if (state.buffer_indexes != nullptr) _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
+    _VekFreeTransmitSlots(handle, queue);
     FreeDma(handle, &ring->ring, &ring->ring_physical, "Freeing TX descriptors.\n");
     FreeDma(handle, &state.head_writeback, &state.head_writeback_physical,
             "Freeing TX Head write-back memory.\n");
     VekFreeMemory(ring->shadow_ring);
-    VekFreeMemory(state.buffer_indexes);
     *ring = {};
 }
 
@@ -185,9 +182,9 @@ VEK_STATUS _VekBrenqAllocateTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle,
     // Other queues' threads count the ring as soon as it is there.
     brenq_queue_ring complete{};
     const VEK_STATUS status =
-        AllocateTransmitMemory(handle, &complete, RoundUp(amount, kTransmitStep));
+        AllocateTransmitMemory(handle, &complete, queue, RoundUp(amount, kTransmitStep));
     if (status != VEK_SUCCESS) FreeTransmitMemory(handle, &complete, queue);
-    _VekBrenqWithTxRings(handle, [&] { *ring = complete; });
+    VekWithTransmitRings(handle, [&] { *ring = complete; });
     return status;
 }
 
@@ -256,7 +253,7 @@ VEK_STATUS _VekBrenqFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uin
     if (IsStillEnabled(handle, queue, BRENQ_TRANSMIT, __func__)) return VEK_QUEUE_DISABLE_FAILED;
     (void)brenq_clear_lan_tx_queue_context(_VekBrenqHw(handle), static_cast<uint16_t>(queue));
     brenq_queue_ring old{};
-    _VekBrenqWithTxRings(handle, [&] { std::swap(old, *ring); });
+    VekWithTransmitRings(handle, [&] { std::swap(old, *ring); });
     FreeTransmitMemory(handle, &old, queue);
     return VEK_SUCCESS;
 }
@@ -275,7 +272,7 @@ void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
         pool_in_use |= ring->ring != nullptr;
         VekFreeMemory(ring->shadow_ring);
-        VekFreeMemory(ring->transmit.buffer_indexes);
+        _VekFreeTransmitSlots(handle, queue);
     }
     for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqRxQueue(handle, queue); ++queue) {
         VekFreeMemory(ring->shadow_ring);
@@ -290,12 +287,4 @@ void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle) {
     VEK_TRANSMIT_BUFFER_POOL& pool = handle->TransmitBuffers;
     if (pool_in_use) pool.Count = 0;
     if (pool.Entries != nullptr) (void)_VekFreeTransmitBuffers(handle);
-}
-
-void _VekBrenqReleaseQueueBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring,
-                                  uint32_t queue) {
-    for (uint32_t slot = 0; slot < ring.count; ++slot) {
-        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqPostedBuffer(ring, slot));
-        _VekBrenqReplaceBuffer(handle, queue, _VekBrenqLoadedBuffer(ring, slot));
-    }
 }

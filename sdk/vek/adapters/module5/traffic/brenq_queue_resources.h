@@ -40,7 +40,3 @@ VEK_STATUS _VekBrenqFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint
 // For the release: frees the queue records. DMA memory that they still name belongs to a queue that
 // would not stop, and is left to the controller for good.
 void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle);
-
-// Gives the pool back every buffer of a transmit queue, posted or loaded.
-void _VekBrenqReleaseQueueBuffers(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring,
-                                  uint32_t queue);

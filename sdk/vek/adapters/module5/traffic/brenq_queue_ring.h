@@ -7,10 +7,8 @@ struct brenq_transmit_state {
     uint32_t next_to_clean;
     uint32_t next_to_use;  // the tail
     uint32_t free_count;
-    uint32_t unprogrammed;  // 1: the controller does not have the ring yet
-    // Entries of the transmit pool, all ones for none: one for each slot of the ring, then one for
-    // each slot of the shadow ring, which can be loaded while the ring's slot is still in flight.
-    uint32_t* buffer_indexes;
+    uint32_t unprogrammed;     // 1: the controller does not have the ring yet
+    uint32_t* buffer_indexes;  // the pool entry of each sent packet, all ones for none
     uint64_t head_writeback_physical;
     void* head_writeback;
 };
@@ -28,7 +26,7 @@ struct brenq_receive_state {
 struct brenq_queue_ring {
     uint64_t ring_physical;
     void* ring;
-    void* shadow_ring;  // on the heap
+    void* shadow_ring;  // on the heap; nothing uses that of a transmit ring
     uint32_t count;     // slots
     union {
         brenq_receive_state receive;

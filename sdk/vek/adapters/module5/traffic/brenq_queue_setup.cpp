@@ -48,7 +48,6 @@ void CountQueues(VEK_BRENQ_ADAPTER_INTERFACE* brenq, uint32_t allocation) {
 }
 
 VEK_STATUS AllocateQueueRecords(VEK_BRENQ_ADAPTER_INTERFACE* brenq) {
-    VekInitializeSpinLock(&brenq->TxRingsLock);
     brenq->TxQueues = VekAllocate<brenq_queue_ring>(brenq->TxQueueCount);
     brenq->RxQueues = VekAllocate<brenq_queue_ring>(brenq->RxQueueCount);
     if (brenq->TxQueues != nullptr && brenq->RxQueues != nullptr) return VEK_SUCCESS;

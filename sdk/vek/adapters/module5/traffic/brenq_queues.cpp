@@ -14,6 +14,7 @@
 #include "module5/traffic/brenq_ring_access.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
+#include "traffic/transmit_slots.h"
 #include "vek/registers.h"
 
 namespace {
@@ -82,8 +83,7 @@ void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     brenq_transmit_state& state = ring->transmit;
     _VekClearDma(ring->ring, ring->count * sizeof(BRENQ_SLOT));
     _VekClearDma(state.head_writeback, sizeof(uint32_t));
-    std::memset(ring->shadow_ring, 0, ring->count * sizeof(BRENQ_SLOT));
-    _VekBrenqReleaseQueueBuffers(handle, *ring, queue);
+    _VekEmptyTransmitSlots(handle, queue);
     state.next_to_use = state.next_to_clean = state.unprogrammed = 0;
     state.free_count = ring->count;
 }
@@ -233,7 +233,7 @@ VEK_STATUS _VekBrenqSetupTransmitQueue(VEK_ADAPTER_HANDLE handle, brenq_queue_ri
                                        uint32_t queue) {
     if (ring->ring == nullptr) return VEK_RESOURCE_UNAVAILABLE;
     brenq_hw* hw = _VekBrenqHw(handle);
-    _VekBrenqWithTxRings(handle, [&] { EmptyTransmitRing(handle, ring, queue); });
+    VekWithTransmitRings(handle, [&] { EmptyTransmitRing(handle, ring, queue); });
     brenq_write_register(hw, TX_CONTROL(queue),
                          PutBits(kOwnedByPf, TX_CONTROL_FUNCTION, _VekBrenqGetPfNumber(handle)));
     brenq_write_register(hw, BRENQ_TX_TAIL(queue), 0);

@@ -40,32 +40,6 @@ constexpr uint32_t _VekBrenqNextIndex(uint32_t index, uint32_t count) {
     return index + 1 < count ? index + 1 : 0;
 }
 
-// ---- Transmit rings: the pool entry that a slot holds
-
-inline uint32_t& _VekBrenqPostedBuffer(const brenq_queue_ring& ring, uint32_t slot) {
-    return ring.transmit.buffer_indexes[slot];
-}
-
-inline uint32_t& _VekBrenqLoadedBuffer(const brenq_queue_ring& ring, uint32_t slot) {
-    return ring.transmit.buffer_indexes[ring.count + slot];
-}
-
-// Gives the pool back the entry that is held, if any, and holds `buffer` in its place.
-inline void _VekBrenqReplaceBuffer(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t& held,
-                                   uint32_t buffer = VEK_NO_TRANSMIT_BUFFER) {
-    // Refused when the pool was reset meanwhile.
-    if (held != VEK_NO_TRANSMIT_BUFFER) (void)_VekReleaseTransmitBuffer(handle, &held, queue);
-    held = buffer;
-}
-
-// For all that moves a transmit ring on, replaces it or gives its buffers back. `work` must not
-// come here again.
-template <typename Work>
-void _VekBrenqWithTxRings(VEK_ADAPTER_HANDLE handle, Work work) {
-    const SPIN_LOCK_HELD held(&_VekBrenqInterface(handle)->TxRingsLock);
-    work();
-}
-
 // ---- Receive rings; an `index` counts descriptors
 
 inline uint32_t _VekBrenqSlotsPerRxDescriptor(const brenq_queue_ring& ring) {

@@ -46,14 +46,15 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
 VEK_STATUS _VekBrenqGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                       uint32_t* count);
 
-// Prepares *count descriptors in the shadow ring (all ones: the whole ring, busy or not) and
-// answers how many it did. They take the packets of `data` in turn, again and again. In VSI
+// Loads packets for *count descriptors (all ones: the whole ring, busy or not) and answers for how
+// many it did: those of `data` in turn, again and again. They replace what the queue has loaded and
+// not sent; of a ring that was loaded whole, a smaller batch replaces only what comes next. In VSI
 // loopback a packet takes two descriptors.
 VEK_STATUS _VekBrenqLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Loads `data` unless it is null, then sends *count prepared descriptors, as far as the ring has
-// room, with one move of the tail and answers how many it sent. Descriptors can be sent again and
-// again, but their buffers return to the pool after the first time: nothing else may be sent
-// meanwhile. Those that were never sent are lost when a packet would find the pool empty for good.
+// Loads `data` unless it is null, then sends what is loaded with one move of the tail: *count
+// descriptors, as far as the ring has room. Answers how many it sent. Only a ring that was loaded
+// whole can be sent again. Other queues take its packets when they would find the pool empty for
+// good; then this gives VEK_RESOURCE_UNAVAILABLE until it is loaded anew.
 VEK_STATUS _VekBrenqTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);

@@ -9,6 +9,7 @@
 #include "module5/brenq_adapter.h"
 #include "module5/traffic/brenq_ring_access.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
+#include "module5/traffic/brenq_transmit_descriptors.h"
 #include "traffic/transmit_buffers.h"
 
 namespace {
@@ -222,6 +223,26 @@ TEST(BrenqTransmit, AWholeRingIsLoadedOnceAndFiredAgainAndAgain) {
     }
 }
 
+TEST(BrenqTransmit, ASingleFrameLeavesNoHalfPairInARingThatIsSentAgain) {
+    BRENQ_LOOPBACK_BENCH bench("", "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK);
+    SwitchToOwnVsi(bench.Handle);
+    const TEST_FRAME frame = TestFrame(64);
+    uint32_t count = UINT32_MAX;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 64, 64, &count), VEK_SUCCESS);
+    BRENQ_SLOT own = {0, 0x70};  // without a context descriptor
+    ASSERT_EQ(VekTransmitDataAndDescriptorOnQueueAndConfirm(bench.Handle, 0, frame.data(), 64, 0,
+                                                            nullptr, &own),
+              VEK_SUCCESS);
+    BrenqModelHoldTransmit(bench.Device, true);
+    count = 5;
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(count, 4u);
+    for (uint32_t slot = 1; slot <= count; ++slot) {
+        const BRENQ_SLOT& sent = *_VekBrenqRingSlot(*_VekBrenqTxQueue(bench.Handle, 0), slot);
+        EXPECT_EQ(_VekBrenqIsContextDescriptor(sent), slot % 2 == 1) << slot;
+    }
+}
+
 TEST(BrenqTransmit, LoadedPacketsKeepTheirBuffersUntilTheyAreSent) {
     BRENQ_LOOPBACK_BENCH bench;
     ExpectFramesArrive(bench.Handle, bench.Handle, 75);  // every slot says "done" now
@@ -270,7 +291,8 @@ TEST(BrenqTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
     EXPECT_EQ(SendTestFrame(bench.Handle, frame, 5), VEK_RESOURCE_UNAVAILABLE);
     for (const uint32_t loaded : {1, 0}) {
         count = 1;
-        EXPECT_EQ(VekTransmitPackets(bench.Handle, 7, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 7, nullptr, 0, 0, &count),
+                  loaded != 0 ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE);
         EXPECT_EQ(count, loaded);
         BrenqModelHoldTransmit(bench.Device, false);
         EXPECT_EQ(SendTestFrame(bench.Handle, frame, 5), VEK_SUCCESS);
@@ -290,7 +312,8 @@ TEST(BrenqTransmit, ABatchTakesItsBuffersFromTheQueueThatWasLoadedFirst) {
     }
     for (const uint32_t queue : {2, 3, 4}) {
         count = 1;
-        EXPECT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, queue, nullptr, 0, 0, &count),
+                  queue == 2 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS);
         EXPECT_EQ(count, queue == 2 ? 0u : 1u);
     }
 }

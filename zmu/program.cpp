@@ -1,5 +1,8 @@
 #include "program.h"
 
+#include <windows.h>
+
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -92,6 +95,10 @@ ZMU_STATUS RunCommandLine(int count, const char* const* arguments) {
     return Given(options, "devices") ? ZmuDisplayDevices() : RunAdapterCommand(options);
 }
 
+void HandleInterrupts(void (*handler)(int)) {
+    for (const int number : {SIGINT, SIGBREAK}) std::signal(number, handler);
+}
+
 void ReportFailedStart(VEK_STATUS status) {
     const VEK_OS_TYPE type = OsType();
     const bool known = type == kOldestKnownSystem || type == VEK_OS_WINDOWS_9X ||
@@ -130,6 +137,9 @@ int ZmuRun(int count, const char* const* arguments) {
 }
 
 int ZmuMain(int count, const char* const* arguments) {
+    // Ended in the middle of a command, the program would leave the controller's firmware with a
+    // queue in memory that is gone, and the adapter refused to everybody until the next restart.
+    HandleInterrupts(SIG_IGN);
     (void)ZmuOpenDebugLog();
     VekDebugPrint(VEK_TRACE_FRONT_END, ZMU_VERSION_LINE);
     ZmuTraceEntry();
@@ -138,6 +148,7 @@ int ZmuMain(int count, const char* const* arguments) {
     if (const char* message = ZmuGetStatusMessage(status)) printf("\n%s\n", message);
     const int exit_code = ZmuGetExitCode(status);
     ZmuExit();
+    HandleInterrupts(SIG_DFL);
     return exit_code;
 }
 

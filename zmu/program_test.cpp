@@ -1,12 +1,15 @@
 #include "program.h"
 
 #include <gtest/gtest.h>
+#include <windows.h>
 
+#include <csignal>
 #include <cstdio>
 #include <fstream>
 #include <sstream>
 
-#include "machine/machine.h"
+#include "machine/model.h"
+#include "machine/system/console.h"
 #include "program_fixture.h"
 
 namespace {
@@ -86,6 +89,37 @@ TEST(Program, SaysWhyItCannotStart) {
         EXPECT_EQ(run.Output, c.output);
         EXPECT_FALSE(MachineService().Exists);
     }
+}
+
+TEST(Program, FinishesItsCommandWhenTheUserInterruptsIt) {
+    static uint32_t survived, ended;
+    survived = ended = 0;
+    const MACHINE_MODEL model = {
+        .Family = "interrupter",
+        .Create =
+            [](const char*) {
+                MACHINE_DEVICE* device = MachineNewDevice({.DeviceId = 0x1580});
+                MachineAddResource(device, 0, MACHINE_RESOURCE_KIND::MEMORY64, 4 << 20);
+                return device;
+            },
+        .Read = [](MACHINE_DEVICE*, uint32_t, uint64_t, uint32_t) -> uint64_t {
+            for (const int number : {SIGINT, SIGBREAK}) {
+                ++(MachineRaiseSignal(number) ? survived : ended);
+            }
+            return 0;
+        },
+        .Write = [](MACHINE_DEVICE*, uint32_t, uint64_t, uint32_t, uint64_t) {},
+        .Reset = nullptr,
+        .Free = nullptr,
+    };
+    MachineAddModel(&model);
+    MachineStart("adapter 0:9:0.0 interrupter\n");
+    EXPECT_EQ(RunUtility({"/DEVICES"}).ExitCode, 0);
+    EXPECT_GT(survived, 0u);
+    EXPECT_EQ(ended, 0u);
+    EXPECT_FALSE(MachineRaiseSignal(SIGINT));
+    MachineStart("");
+    MachineRemoveModel(&model);
 }
 
 TEST(Program, TracesIntoItsLogWhenAskedTo) {

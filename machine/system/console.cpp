@@ -1,6 +1,7 @@
 #include "machine/system/console.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <utility>
@@ -83,8 +84,9 @@ uint8_t MachineReadKey() {
 }
 
 bool MachineRaiseSignal(int number) {
-    MACHINE_SIGNAL_HANDLER* handler =
-        std::exchange(MachineConsole().SignalHandlers[number], nullptr);
+    MACHINE_SIGNAL_HANDLER*& installed = MachineConsole().SignalHandlers[number];
+    if (installed == SIG_IGN) return true;
+    MACHINE_SIGNAL_HANDLER* handler = std::exchange(installed, nullptr);
     if (handler != nullptr) handler(number);
     return handler != nullptr;
 }

@@ -45,6 +45,6 @@ MACHINE_CONSOLE& MachineConsole();
 void MachineWriteConsole(std::string_view text);
 void MachineClearConsole();
 uint8_t MachineReadKey();
-// The handling falls back to the default before the handler is called. False: there was none, and
-// a real program would have ended.
+// The handling falls back to the default before a handler is called. False: the signal was neither
+// handled nor ignored, and a real program would have ended.
 bool MachineRaiseSignal(int number);

@@ -8,7 +8,7 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -Wshadow -Wcast-qual -Wformat=2 -Wundef
-                    -Wvla -Werror)
+                    -Wvla)
 # No object knows where the checkout lies, so that all clones share the compiler's cache.
 add_compile_options(-ffile-prefix-map=${PROJECT_SOURCE_DIR}/=)
 

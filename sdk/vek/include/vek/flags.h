@@ -8,7 +8,9 @@ constexpr VEK_INIT_FLAGS VEK_INIT_TRANSMIT_RECEIVE = 0x8000'0000;
 constexpr VEK_INIT_FLAGS VEK_INIT_FLASH = 0x4000'0000;
 // For all operations on EEPROM words. A 1 GbE chipset LAN opens with it only beside VEK_INIT_FLASH.
 constexpr VEK_INIT_FLAGS VEK_INIT_SHADOW_RAM = 0x2000'0000;
-constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;    // marked in use, base driver stopped
+// Marked in use, base driver stopped. Traffic on a 40 GbE adapter that is also opened for its flash
+// or shadow RAM needs it.
+constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;
 constexpr VEK_INIT_FLAGS VEK_INIT_PCI_COMMAND = 0x0800'0000;  // memory space and bus master on
 // 40 GbE: the loopback and filter tests need it. It also switches promiscuous mode on.
 constexpr VEK_INIT_FLAGS VEK_INIT_VSI_LOOPBACK = 0x0100'0000;

@@ -14,7 +14,7 @@ static_assert(sizeof(VEK_JORSK_TX_DESCRIPTOR) == 16);
 constexpr BIT_FIELD JORSK_TX_LENGTH_VLAN = Bits(31, 16);
 constexpr BIT_FIELD JORSK_TX_LENGTH_BYTES = Bits(15, 0);
 
-// Set while the descriptor is the host's: loaded and not yet handed over, or sent.
+// The device sets it when it has sent the descriptor.
 constexpr BIT_FIELD JORSK_TX_FLAGS_DONE = Bits(31, 31);
 constexpr BIT_FIELD JORSK_TX_FLAGS_LAST = Bits(30, 30);  // of its packet
 constexpr BIT_FIELD JORSK_TX_FLAGS_FRAME_TAG = Bits(28, 28);

@@ -28,22 +28,21 @@ constexpr QUADWORD_NAMES kLongNames[] = {
 
 uint32_t DescriptorBytes(uint32_t type) { return type > kLastShortType ? kLongBytes : kShortBytes; }
 
-}  // namespace
-
-void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t direct) {
-    const uint32_t bytes = DescriptorBytes(type);
-    if (VekIsMapToUserEnabled()) {
-        if (direct == 1) return descriptor;
-        VekKernelToUserMemcpy(local, descriptor, bytes);
-        return local;
-    }
-    // A lost request copies nothing, and a frame in flight would pass for a slot that was never
-    // used.
+// A lost request copies nothing, and a frame in flight would pass for a slot that was never used.
+void* ReadByRequest(const void* descriptor, void* local, uint32_t bytes) {
     uint8_t before[kLongBytes];
     memcpy(before, local, bytes);
     VekKernelToUserMemcpy(local, descriptor, bytes);
     if (memcmp(before, local, bytes) == 0) VekKernelToUserMemcpy(local, descriptor, bytes);
     return local;
+}
+
+}  // namespace
+
+void* _VekReadDescriptor(void* descriptor, void* local, uint32_t type, uint8_t direct) {
+    if (!VekIsMapToUserEnabled()) return ReadByRequest(descriptor, local, DescriptorBytes(type));
+    if (direct == 1) return descriptor;
+    return VekKernelToUserMemcpy(local, descriptor, DescriptorBytes(type));
 }
 
 void _VekWriteDescriptor(void* descriptor, const void* local, uint32_t type, uint8_t direct) {

@@ -22,7 +22,8 @@ VEK_ADAPTER_HANDLE* FindEntry(VEK_ADAPTER_HANDLE handle) {
 
 bool _VekIsAdapterHandleValid(VEK_ADAPTER_HANDLE handle, const char* file, uint32_t line) {
     if (handle == nullptr) return false;
-    if (open_adapters[last_match] == handle) return true;
+    if (open_adapters[last_match] == handle) [[likely]]
+        return true;
     const VEK_ADAPTER_HANDLE* entry = FindEntry(handle);
     if (entry == nullptr) return false;
     last_match = static_cast<uint32_t>(entry - open_adapters);

@@ -572,9 +572,8 @@ VEK_STATUS _VekK20xGetTransmitResourceCount(VEK_ADAPTER_HANDLE handle, uint32_t*
         record->Length = 0;
         Renew(record->Block, CB_BYTES, {0, 0, LinkOf(record), NO_BUFFERS, 0, 0});
     }
-    for (const CB_RECORD* record = area->CbToSend; record->Next != area->CbToCleanUp;
-         record = record->Next)
-        ++*count;
+    const uint32_t size = SizeOf(area->CbRing);
+    *count = (area->CbToCleanUp - area->CbToSend + size - 1) % size;
     return VEK_SUCCESS;
 }
 

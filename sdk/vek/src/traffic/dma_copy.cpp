@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr uint32_t kAttempts = 2;
 constexpr uint32_t kComparedBytes = 512;  // at a time
 
 bool Equals(const void* dma, const void* host, uint32_t size) {
@@ -24,11 +23,10 @@ bool Equals(const void* dma, const void* host, uint32_t size) {
 template <typename Copy>
 bool CopyChecked(const void* dma, const void* host, uint32_t size, Copy copy) {
     if (host == nullptr) return true;
-    for (uint32_t attempt = 0; attempt < kAttempts; ++attempt) {
-        copy();
-        if (VekIsMapToUserEnabled() || Equals(dma, host, size)) return true;
-    }
-    return false;
+    copy();
+    if (VekIsMapToUserEnabled() || Equals(dma, host, size)) return true;
+    copy();
+    return Equals(dma, host, size);
 }
 
 }  // namespace

@@ -117,6 +117,9 @@ TEST(QeltOpening, LeavesNothingBehindWhicheverStepFails) {
             if (status != VEK_SUCCESS) {
                 EXPECT_EQ(ModelRegister(bench.Device, 0x80200), 0u);
                 EXPECT_EQ(ModelRegister(bench.Device, 0x80280), 0u);
+            } else if (event == MACHINE_ALLOCATION) {
+                EXPECT_EQ(bench.Hw()->mac_type, QELT_MAC_QLT100);
+                EXPECT_EQ(bench.Hw()->nvm.shadow_ram_words, QELT_MODEL_SHADOW_RAM_WORDS);
             }
             bench.Close();
             EXPECT_EQ(bench.Leftovers(), "");

@@ -97,9 +97,11 @@ qelt_status reset_function(qelt_hw* hw) {
 
 qelt_status qelt_init_hw(qelt_hw* hw) {
     qelt_debug_print(hw, QELT_DEBUG_GENERAL, "qelt_init_hw");
-    qelt_status status = probe_services(hw);
-    if (status == QELT_SUCCESS) status = qelt_set_mac_type(hw);
-    return status != QELT_SUCCESS ? status : qelt_init_nvm(hw);
+    // An adapter is opened also after a failed probe, and needs its type and its NVM's size then.
+    const qelt_status probed = probe_services(hw);
+    qelt_status status = qelt_set_mac_type(hw);
+    if (status == QELT_SUCCESS) status = qelt_init_nvm(hw);
+    return status != QELT_SUCCESS ? status : probed;
 }
 
 qelt_status qelt_set_mac_type(qelt_hw* hw) {

@@ -71,6 +71,7 @@ void Deselect(FLASH& flash) {
     flash.Selected = false;
     if (flash.IsPaged) return flash.Paged.Deselect();
     MachineSerialFlashSetPins(&flash.Usual, true, false, false);
+    if (flash.StaysProtected) flash.Usual.Protected = true;
 }
 
 // False: the controller stalls.

@@ -57,7 +57,8 @@ struct JORSK_MODEL_FLASH {
     bool Selected = false;
     uint32_t UnownedCommands = 0;  // sent while the semaphore was free
 
-    bool StaysBusy = false;  // the part's status says so
+    bool StaysBusy = false;       // the part's status says so
+    bool StaysProtected = false;  // whatever is written to the part's status register
     // Counts the controller's transfers down; the one that brings it to 0 stalls: it moves nothing,
     // and the controller is busy until its control register is written again.
     uint32_t StallIn = 0;

@@ -3,7 +3,8 @@
 // VEK_FLASH_WRITE_FAILED, with nothing sent, is the answer for a part that these commands do not
 // fit: an unknown one, one without the erase that is needed or without page programming, and an
 // Atmel part that still has its long pages. It is also the answer when an erase, a single value or
-// a region does not read back.
+// a region does not read back. A part whose protection could not be lifted refuses every change
+// with VEK_FLASH_REGION_PROTECTED.
 #pragma once
 #include <cstdint>
 

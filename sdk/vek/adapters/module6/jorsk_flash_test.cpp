@@ -92,7 +92,37 @@ TEST(JorskFlashIdentity, FollowsTheJedecId) {
     }
 }
 
-TEST(JorskFlashIdentity, APartThatStaysProtectedIsNotIdentified) {
+TEST(JorskFlashIdentity, AProtectedPartIsReadAndRefusesEveryChange) {
+    JORSK_FLASH_BENCH bench("flash=0xC22014");
+    bench.Flash().StaysProtected = true;
+    ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
+    const JORSK_BYTES before = bench.Content(0, kFlashBytes);
+    JORSK_BYTES data(kFlashBytes);
+    uint32_t length = kFlashBytes;
+    EXPECT_EQ(VekReadFlashImage(bench.Handle, data.data(), &length, nullptr), VEK_SUCCESS);
+    EXPECT_TRUE(data == before);
+
+    const std::function<VEK_STATUS(VEK_ADAPTER_HANDLE)> changes[] = {
+        VekEraseFlashImage,
+        [](auto h) { return VekEraseFlashRegion(h, kBlank, 1); },
+        [](auto h) { return VekWriteFlash8(h, kBlank, 0); },
+        [&](auto h) { return VekWriteFlashRegion(h, data.data(), 0x1000, kBlank, nullptr); },
+        [&](auto h) {
+            return VekWriteFlashRegionEx(h, data.data(), 600, kBlank, VEK_FLASH_SKIP_ERASE,
+                                         nullptr);
+        },
+        [&](auto h) { return VekWriteFlashImage(h, data.data(), kFlashBytes, nullptr); },
+    };
+    for (const auto& change : changes) {
+        SCOPED_TRACE(&change - changes);
+        MachineClearLog();
+        EXPECT_EQ(change(bench.Handle), VEK_FLASH_REGION_PROTECTED);
+        EXPECT_TRUE(LOG_VIEW().Commands().At({0x02, 0x20, 0xC7}).Rows.empty());
+        EXPECT_TRUE(bench.IsAtRest());
+    }
+}
+
+TEST(JorskFlashIdentity, AnotherOpeningLiftsTheProtectionThatAFailureLeft) {
     JORSK_FLASH_BENCH bench("flash=0xC22014");
     const JORSK_BYTES before = bench.Content(0, 0x8000);
     FailEachStep({}, [&](FAILING_STEP& step) {
@@ -109,8 +139,7 @@ TEST(JorskFlashIdentity, APartThatStaysProtectedIsNotIdentified) {
         const bool erased = VekEraseFlashRegion(bench.Handle, 0x4000, 1) == VEK_SUCCESS;
         EXPECT_EQ(bench.Content(0x4000, 0x1000) == JORSK_BYTES(0x1000, 0xFF), erased);
         MachineDelay(60'000'000);  // of another agent at the flash
-        uint16_t id = 0;
-        EXPECT_EQ(VekGetFlashId(bench.Handle, &id), VEK_SUCCESS);
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
         EXPECT_EQ(VekEraseFlashRegion(bench.Handle, 0x5000, 1), VEK_SUCCESS);
         EXPECT_EQ(bench.Content(0x5000, 0x1000), JORSK_BYTES(0x1000, 0xFF));
     });

@@ -89,16 +89,6 @@ void FindAtmelPageSize(JORSK_SPI& spi) {
     }
 }
 
-// A protected part ignores every erase and program, and reports nothing. Atmel's parts have other
-// bits in these places, some of them set on a part that is open.
-void CheckProtection(JORSK_SPI& spi) {
-    const bool open = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStatusWritePolls, kPartPauseUs, [&] {
-        const uint32_t status = spi.Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
-        return !spi.Ok() || GetBits(status, STATUS_PROTECTION) == 0;
-    });
-    if (!open) spi.Note(VEK_FLASH_REGION_PROTECTED);
-}
-
 void Identify(JORSK_SPI& spi) {
     VEK_FLASH_INFO& flash = spi.Handle->Flash;
     const uint32_t jedec_id = spi.Ask(READ_JEDEC_ID, 4, &JORSK_SPI::SettingsWithoutClock);
@@ -120,13 +110,9 @@ void Identify(JORSK_SPI& spi) {
         return;
     }
     (void)_VekApplyFlashPartInfo(spi.Handle, part, capacity);
-    if (JorskHasAtmelFlash(spi.Handle)) {
-        FindAtmelPageSize(spi);
-    } else if (part->Unprotect == 1) {
-        CheckProtection(spi);
-    }
+    if (JorskHasAtmelFlash(spi.Handle)) FindAtmelPageSize(spi);
     if (!spi.Ok()) {
-        // The part stays unidentified, and is asked again.
+        // Without its page size the part stays unidentified, and is asked again.
         flash.FlashId = flash.PartId = 0;
         flash.FlashSize = flash.PartApplied = 0;
         return;
@@ -177,6 +163,16 @@ uint32_t JORSK_SPI::Ask(uint8_t opcode, uint32_t bytes, uint32_t (JORSK_SPI::*se
 void JORSK_SPI::Tell(uint8_t opcode) {
     Write(JORSK_SPI_HEADER, opcode);
     Issue(Settings() | JorskSpiHeader(1) | JORSK_SPI_DESELECT);
+}
+
+// Atmel's parts have other bits in these places, some of them set on a part that is open.
+void JORSK_SPI::CheckProtection() {
+    if (Handle->Flash.Unprotect != 1 || JorskHasAtmelFlash(Handle)) return;
+    const bool open = VekPoll(POLL_ORDER::READ_THEN_PAUSE, kStatusWritePolls, kPartPauseUs, [&] {
+        const uint32_t status = Ask(READ_STATUS, 1, &JORSK_SPI::Settings);
+        return !Ok() || GetBits(status, STATUS_PROTECTION) == 0;
+    });
+    if (!open) Note(VEK_FLASH_REGION_PROTECTED);
 }
 
 // ---- Ownership

@@ -96,6 +96,9 @@ struct JORSK_SPI {
     uint32_t Ask(uint8_t opcode, uint32_t bytes, uint32_t (JORSK_SPI::*settings)());
     void Tell(uint8_t opcode);
 
+    // A protected part ignores every erase and program, and reports nothing.
+    void CheckProtection();
+
     VEK_ADAPTER_HANDLE Handle;
     VEK_STATUS Status = VEK_SUCCESS;
 };
@@ -116,7 +119,7 @@ VEK_STATUS WithJorskFlash(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work,
 }
 
 // Runs `work(spi)` under ownership with the controller enabled, and for VEK_FLASH_OWNERSHIP_WRITE
-// between a write enable and a write disable.
+// between a write enable and a write disable. A part that is protected then is left alone.
 template <typename Work>
 VEK_STATUS WithJorskSpi(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work,
                         const char* function = __builtin_FUNCTION()) {
@@ -124,6 +127,7 @@ VEK_STATUS WithJorskSpi(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work work,
         const bool writes = mode == VEK_FLASH_OWNERSHIP_WRITE;
         JORSK_SPI spi = {handle};
         spi.Note(_VekJorskEnableSpi(handle));
+        if (writes) spi.CheckProtection();
         if (writes) spi.Note(_VekJorskFlashWriteEnable(handle));
         if (spi.Ok()) work(spi);
         if (writes) spi.Note(_VekJorskFlashWriteDisable(handle));

@@ -169,6 +169,7 @@ bool CreateCq(FUNCTION& function, const uint64_t* command) {
         static_cast<uint32_t>(CONTROL_ENTRIES.Of(command)), CONTROL_TAG.Of(command)};
     if (cq.Entries == 0 || CONTROL_SECOND_ID.Of(command) != function.Port) return false;
     if (cq.Id == function.Port) {
+        if (queues.ControlCq) return false;
         queues.ControlCq = cq;
         return true;
     }

@@ -154,6 +154,13 @@ VEK_STATUS CreateQueues(VEK_ADAPTER_HANDLE handle) {
     return status;
 }
 
+VEK_STATUS SetUpQueues(VEK_ADAPTER_HANDLE handle) {
+    (void)_VekMoxelClearQueueRecords(handle);
+    const VEK_STATUS status = CreateQueues(handle);
+    if (status != VEK_SUCCESS) (void)_VekMoxelDestroyQueues(handle);
+    return status;
+}
+
 void SetPortBit(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
     _VekMoxelUpdateIndirect(handle, reg, 0, 1u << _VekMoxelPort(handle));
 }
@@ -223,12 +230,10 @@ VEK_STATUS VekMoxelStartAdapter(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_STATUS status = _VekMoxelAllocateQueueRecords(handle);
     if (status != VEK_SUCCESS) return status;
-    (void)_VekMoxelClearQueueRecords(handle);
-    status = CreateQueues(handle);
-    if (status != VEK_SUCCESS) {
-        (void)_VekMoxelDestroyQueues(handle);
-        return status;
-    }
+    status = SetUpQueues(handle);
+    // A program that died has left objects with the same numbers. The failure has destroyed them.
+    if (status == VEK_INITIALIZATION_FAILED) status = SetUpQueues(handle);
+    if (status != VEK_SUCCESS) return status;
     // No packet can come yet. An event of these commands that a lost request has left in the ring
     // would end every later wait for a transmit.
     VekKernelMemset(moxel->EventQueue->Ring, 0, moxel->EventQueue->Count * sizeof(uint64_t));

@@ -71,8 +71,8 @@ VEK_STATUS _VekMoxelInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
 VEK_STATUS _VekMoxelReleaseAdapter(VEK_ADAPTER_HANDLE handle);
 void _VekMoxelFillFunctionTable(VEK_ADAPTER_HANDLE handle, uint32_t init_flags);
 
-// Creates the queues; a failure destroys those that it had created. It does not switch the transmit
-// and receive units on.
+// Creates the queues, and replaces those of a program that died. After a failure there are none. It
+// does not switch the transmit and receive units on.
 VEK_STATUS VekMoxelStartAdapter(VEK_ADAPTER_HANDLE handle);
 // Switches both units off. The queues stay, and the adapter still counts as started.
 VEK_STATUS _VekMoxelStopAdapter(VEK_ADAPTER_HANDLE handle);

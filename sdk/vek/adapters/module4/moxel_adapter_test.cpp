@@ -104,9 +104,11 @@ TEST(MoxelAdapter, NoFailedReadGivesAnotherAddress) {
 }
 
 TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
-    // The commands after the fourth read the address from the EEPROM.
+    // The commands after the fourth read the address from the EEPROM. All but the control CQ are
+    // created once more when they are refused.
     for (const FAILURE_PLAN& plan :
-         {FAILURE_PLAN{MACHINE_ALLOCATION}, {.Event = MACHINE_COMMAND, .Last = 4}}) {
+         {FAILURE_PLAN{MACHINE_ALLOCATION},
+          {.Event = MACHINE_COMMAND, .Last = 4, .PassedOver = {2, 3, 4}}}) {
         for (const bool again : {false, true}) {
             MOXEL_BENCH bench;
             FailEachStep(plan, [&](FAILING_STEP& step) {
@@ -125,6 +127,33 @@ TEST(MoxelAdapter, AFailedStartLeavesNoObjectAndTheNextOneWorks) {
                 EXPECT_EQ(bench.Leftovers(), "");
             });
         }
+    }
+}
+
+TEST(MoxelAdapter, AStartReplacesTheObjectsOfAProgramThatDied) {
+    for (const uint32_t port : {0, 1}) {
+        SCOPED_TRACE(port);
+        MOXEL_BENCH bench(4, port);
+        bench.ExpectLeftovers = true;  // the dead program's
+        const char* other_port = port == 0 ? "0:3:0.1" : "0:3:0.0";
+        StartMoxelTraffic(bench.OpenAnother(other_port, kMoxelFlags));
+        // Two commands create, four destroy, and four create again.
+        FailEachStep({.Event = MACHINE_COMMAND, .Last = 10}, [&](FAILING_STEP& step) {
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            StartMoxelTraffic(bench.Handle);
+            bench.Handle->Started = 0;  // so that the release leaves the controller as it is
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            ASSERT_EQ(MoxelModelQueueObjects(bench.Device), 4u);
+
+            step.Arm();
+            const bool started = VekStartAdapter(bench.Handle) == VEK_SUCCESS;
+            EXPECT_TRUE(step.Disarm() || started);
+            EXPECT_EQ(MoxelModelQueueObjects(bench.Device), started ? 4u : 0u);
+            StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60));
+            EXPECT_EQ(MoxelModelQueueObjects(RequireDevice(other_port)), 4u);
+        });
     }
 }
 

@@ -124,18 +124,24 @@ TEST(MoxelLink, OnlyTheFirstChangeOfLoopbackRestartsAPhyThatNeedsIt) {
     EXPECT_EQ(modes, (std::vector<uint16_t>{0x0E03, 0x0E00}));
 }
 
-TEST(MoxelLink, ARestartOfThePhyThatLeavesTheAdapterStoppedIsReported) {
+TEST(MoxelLink, OnlyAControllerThatFailsTwiceLeavesTheAdapterStoppedAndThatIsReported) {
     for (const uint32_t mode : {VEK_LOOPBACK_PHY, VEK_LOOPBACK_NONE}) {
+        const uint32_t before = mode == VEK_LOOPBACK_NONE ? VEK_LOOPBACK_PHY : 0;
         FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
             MOXEL_BENCH bench(9);
-            StartMoxelTraffic(bench.Handle, mode == VEK_LOOPBACK_NONE ? VEK_LOOPBACK_PHY : 0);
+            // The first three destroy. A control CQ that stays reports to freed memory until the
+            // start has replaced it.
+            bench.ExpectLeftovers = step.Number <= 3;
+            StartMoxelTraffic(bench.Handle, before);
             step.Arm();
-            const VEK_STATUS status = ResetLink(bench.Handle, mode);
-            EXPECT_TRUE(step.Disarm() || status == VEK_SUCCESS);
-            EXPECT_EQ(status == VEK_SUCCESS, bench.Handle->Started != 0);
-            // The first command ends the old queue pair, beside which there can be no new one.
-            EXPECT_TRUE(bench.Handle->Started || step.Number == 1);
+            EXPECT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);
+            EXPECT_TRUE(bench.Handle->Started);
         });
+        MOXEL_BENCH bench(9);
+        StartMoxelTraffic(bench.Handle, before);
+        ModelForceBits(bench.Device, MOXEL_MODEL_INDIRECT + 0x40, 1u << 8, 0);
+        EXPECT_EQ(ResetLink(bench.Handle, mode), VEK_TIMEOUT);
+        EXPECT_FALSE(bench.Handle->Started);
     }
 }
 

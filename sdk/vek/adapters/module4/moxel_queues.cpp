@@ -253,6 +253,11 @@ uint32_t CountWaitingPackets(VEK_ADAPTER_HANDLE handle) {
 
 // ---- The control QP
 
+// It comes before the control CQ and goes after it.
+bool TakesCommands(VEK_ADAPTER_HANDLE handle) {
+    return ExistingCq(handle, _VekMoxelPort(handle)) != nullptr;
+}
+
 // What is not announced waits for good.
 VEK_STATUS RingDoorbell(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, bool send, uint32_t count) {
     uint32_t value = PutBits(0u, WQE_DOORBELL_QP, qp_id);
@@ -270,10 +275,10 @@ void PostControlWqe(VEK_ADAPTER_HANDLE handle, const CONTROL_WQE& wqe) {
     moxel->ControlProducer = (moxel->ControlProducer + 1) % MOXEL_RING_ENTRIES;
 }
 
-void PostCqCommand(VEK_ADAPTER_HANDLE handle, uint32_t command, const VEK_MOXEL_CQ& cq,
-                   uint32_t ceq_id) {
+void PostCqCommand(VEK_ADAPTER_HANDLE handle, uint32_t command, uint32_t cq_id, uint32_t ceq_id) {
+    const VEK_MOXEL_CQ& cq = *RecordOfCq(handle, cq_id);
     PostControlWqe(handle, {.Command = command,
-                            .Object = PutBits(cq.Id, OBJECT_EVENT_QUEUE, ceq_id),
+                            .Object = PutBits(cq_id, OBJECT_EVENT_QUEUE, ceq_id),
                             .CompletionContext = AsNumber(cq.Context),
                             .Address = cq.RingPhysical,
                             .EventTag = EventTagOf(cq)});
@@ -443,8 +448,8 @@ VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t
                         .Count = static_cast<uint16_t>(cq->Count),
                         .Ring = cq->RingPhysical,
                         .EventTag = EventTagOf(*cq)});
-    PostCqCommand(handle, PutBits(CREATE_CQ | CREATE_CQ_FLAGS, COMMAND_CQ_ENTRIES, cq->Count), *cq,
-                  ceq_id);
+    PostCqCommand(handle, PutBits(CREATE_CQ | CREATE_CQ_FLAGS, COMMAND_CQ_ENTRIES, cq->Count),
+                  cq_id, ceq_id);
     // The control CQ cannot report its own creation.
     if (cq_id == _VekMoxelPort(handle)) return WaitUntilReady(handle, READY_CONTROL_CQ);
     return WaitForCommand(handle, CREATE_CQ);
@@ -458,9 +463,8 @@ void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
 }
 
 VEK_STATUS _VekMoxelDestroyCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id) {
-    const VEK_MOXEL_CQ* cq = ExistingCq(handle, cq_id);
-    if (cq == nullptr) return VEK_SUCCESS;
-    PostCqCommand(handle, DESTROY_CQ | DESTROY_CQ_FLAGS, *cq, ceq_id);
+    if (!TakesCommands(handle) || RecordOfCq(handle, cq_id) == nullptr) return VEK_SUCCESS;
+    PostCqCommand(handle, DESTROY_CQ | DESTROY_CQ_FLAGS, cq_id, ceq_id);
     const VEK_STATUS status =
         cq_id == _VekMoxelPort(handle) ? VEK_SUCCESS : WaitForCommand(handle, DESTROY_CQ);
     _VekMoxelFreeCqMemory(handle, cq_id);
@@ -499,10 +503,9 @@ VEK_STATUS _VekMoxelCreateNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
 }
 
 VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
-    if (!IsOwnNicQp(handle, qp_id)) return VEK_SUCCESS;
+    if (!IsOwnNicQp(handle, qp_id) || !TakesCommands(handle)) return VEK_SUCCESS;
     const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_MOXEL_QUEUE* queue = moxel->Queues;
-    if (moxel->Cqs == nullptr || queue == nullptr || queue->Context == nullptr) return VEK_SUCCESS;
     PostControlWqe(handle, {.Command = DESTROY_QP | DESTROY_QP_FLAGS,
                             .Object = qp_id,
                             .CompletionContext = AsNumber(moxel->Cqs[0].Context),

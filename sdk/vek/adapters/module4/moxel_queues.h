@@ -84,7 +84,8 @@ void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32
 void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count);
 
 // ---- Objects. A creation that could not be confirmed keeps its memory, for the controller may
-// have the object; every destruction frees it. Destroying what was never created does nothing.
+// have the object; every destruction frees it. The objects of the NIC are destroyed by their
+// numbers, whoever has created them, as long as the control CQ is there to take the commands.
 
 VEK_STATUS _VekMoxelCreateCqp(VEK_ADAPTER_HANDLE handle, uint32_t port);
 // A control CQ that does not become ready keeps its memory, for _VekMoxelFreeCqMemory.

@@ -36,14 +36,15 @@ VEK_STATUS _VekQeltWithOwnership(VEK_ADAPTER_HANDLE handle, uint8_t mode, Work w
 }
 
 // Runs `work` while no other port and no other agent changes the NVM: the ownership above keeps
-// nobody out. Such work may lie inside other such work.
+// nobody out. Such work may lie inside other such work, and then begins with the lock renewed.
 template <typename Work>
 VEK_STATUS _VekQeltWithNvmLock(VEK_ADAPTER_HANDLE handle, Work work) {
     qelt_hw* hw = _VekQeltHw(handle);
-    if (hw->nvm.semaphore_deadline != 0) return work();
-    if (qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
+    const bool held = hw->nvm.semaphore_deadline != 0;
+    bool waited = false;  // nothing has been written yet
+    if (qelt_keep_nvm(hw, &waited) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
     const VEK_STATUS status = work();
-    qelt_release_nvm(hw);
+    if (!held && hw->nvm.semaphore_deadline != 0) qelt_release_nvm(hw);
     return status;
 }
 

@@ -10,6 +10,7 @@
 #include "module7/qelt_adapter.h"
 #include "module7/qelt_flash.h"
 #include "storage/flash_generic.h"
+#include "storage/keeping.h"
 
 namespace {
 
@@ -151,11 +152,20 @@ bool WaitForEvent(qelt_hw* hw, uint16_t opcode) {
     return came && result == QELT_SUCCESS && event.desc.retval == 0;
 }
 
+bool KeepsLock(qelt_hw* hw, uint8_t type, const uint8_t* data, uint32_t offset) {
+    bool waited = false;
+    if (qelt_keep_nvm(hw, &waited) != QELT_SUCCESS) return false;
+    return !waited ||
+           HoldsLastSector(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
+               return qelt_aq_read_nvm(hw, type, start, length, found, true) == QELT_SUCCESS;
+           });
+}
+
 VEK_STATUS WritePieces(VEK_ADAPTER_HANDLE handle, uint8_t type, uint8_t* data, uint32_t length) {
     for (uint32_t offset = 0; offset < length; offset += QELT_NVM_SECTOR_BYTES) {
         qelt_hw* hw = _VekQeltHw(handle);
         const uint32_t piece = std::min(QELT_NVM_SECTOR_BYTES, length - offset);
-        if (qelt_keep_nvm(hw) != QELT_SUCCESS ||
+        if (!KeepsLock(hw, type, data, offset) ||
             qelt_aq_update_nvm(hw, type, offset, static_cast<uint16_t>(piece), data + offset,
                                offset + piece == length) != QELT_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
@@ -185,11 +195,9 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data
 }
 
 VEK_STATUS Replace(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data, uint32_t length) {
-    return _VekQeltWithNvmLock(handle, [&] {
-        const VEK_STATUS status = _VekQeltEraseFlashModuleFpa(handle, module);
-        return status != VEK_SUCCESS ? status
-                                     : _VekQeltWriteFlashModuleFpa(handle, module, data, length);
-    });
+    const VEK_STATUS status = _VekQeltEraseFlashModuleFpa(handle, module);
+    return status != VEK_SUCCESS ? status
+                                 : _VekQeltWriteFlashModuleFpa(handle, module, data, length);
 }
 
 VEK_STATUS UpdateResult(VEK_STATUS status, uint32_t module) {
@@ -304,7 +312,6 @@ VEK_STATUS _VekQeltEraseFlashModuleFpa(VEK_ADAPTER_HANDLE handle, uint32_t modul
     const auto erase = [&] {
         qelt_hw* hw = _VekQeltHw(handle);
         const bool erased =
-            qelt_keep_nvm(hw) == QELT_SUCCESS &&
             qelt_aq_erase_nvm(hw, TypeOf(module), 0, ERASE_WHOLE_MODULE, true) == QELT_SUCCESS &&
             WaitForEvent(hw, QELT_AQ_ERASE_NVM);
         return erased ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
@@ -338,7 +345,10 @@ VEK_STATUS _VekQeltUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                "ERROR: Requested Offset+BufferSize overlaps module size 0x%X\n",
                                size);
     }
-    if (offset == 0) return UpdateResult(Replace(handle, module, data, length), module);
+    if (offset == 0) {
+        const auto replace = [&] { return Replace(handle, module, data, length); };
+        return UpdateResult(_VekQeltWithNvmLock(handle, replace), module);
+    }
 
     auto* copy = VekAllocate<uint8_t>(size);
     if (copy == nullptr) return VEK_ALLOCATION_FAILED;

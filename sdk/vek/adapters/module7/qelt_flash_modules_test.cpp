@@ -132,7 +132,7 @@ TEST(QeltModuleUpdate, AsksForMoreTimeBeforeTheLockLapses) {
     const struct {
         uint32_t granted_ms;
         size_t requests;
-    } cases[] = {{200'000, 1}, {130'000, 2}, {70'000, 4}, {20'000, 4}};
+    } cases[] = {{200'000, 1}, {130'000, 2}, {70'000, 3}, {20'000, 3}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.granted_ms);
         QELT_OPEN_BENCH bench;
@@ -142,6 +142,32 @@ TEST(QeltModuleUpdate, AsksForMoreTimeBeforeTheLockLapses) {
         EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 2 * 4096), VEK_SUCCESS);
         EXPECT_EQ(std::ranges::count(BrenqModelOpcodes(bench.Device), 0x0008), c.requests);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+    }
+}
+
+// Another agent has the NVM for 50 ms when the lock is asked for: for the update, for each of three
+// pieces, and no more.
+TEST(QeltModuleUpdate, GoesOnAfterAnotherAgentThatHasLeftTheDataAlone) {
+    for (uint32_t turn = 1; turn <= 5; ++turn) {
+        for (const bool changes : {false, true}) {
+            SCOPED_TRACE(testing::Message() << turn << changes);
+            QELT_OPEN_BENCH bench;
+            bench.Switches().LockMilliseconds = 70'000;
+            uint32_t requests = 0;
+            bench.Switches().Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+                if (command.Request.Opcode() != 0x0008 || ++requests != turn) return false;
+                BrenqModelOtherAgentHoldsNvm(bench.Device, 50);
+                const uint32_t last_byte = turn > 2 ? (turn - 2) * 4096 - 1 : 0;
+                if (changes) QeltModelFlash(bench.Device)[kStart7 + last_byte] = 0;
+                return false;
+            };
+            BYTE_LIST data = QeltTestBytes(3 * 4096);
+            const bool fails = changes && turn > 1 && turn < 5;
+            EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 3 * 4096),
+                      VEK_STATUS{fails ? 0xC86A'2F07 : 0});
+            EXPECT_EQ(bench.Flash(kStart7, 3 * 4096) == data, !fails);
+            EXPECT_EQ(BrenqModelNvmAccess(bench.Device), 0u);
+        }
     }
 }
 

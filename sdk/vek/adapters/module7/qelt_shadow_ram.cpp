@@ -42,11 +42,18 @@ VEK_STATUS WaitForWords(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t count
     return _VekQeltWaitForNvmCommand(handle, QELT_NVM_TYPE_FLAT, 2 * word, 2 * count);
 }
 
+bool KeepsLock(VEK_ADAPTER_HANDLE handle, const uint16_t* image, const uint16_t* current,
+               uint32_t end) {
+    bool waited = false;
+    if (qelt_keep_nvm(_VekQeltHw(handle), &waited) != QELT_SUCCESS) return false;
+    return !waited || HoldsShadowRamWords(handle, image, current, end);
+}
+
 VEK_STATUS WriteWordByWord(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
                            const uint16_t* current, uint32_t first, uint32_t count) {
     for (uint32_t word = first; word < first + count; ++word) {
         if (current[word] == image[word]) continue;
-        if (qelt_keep_nvm(_VekQeltHw(handle)) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
+        if (!KeepsLock(handle, image, current, first + count)) return VEK_FLASH_WRITE_FAILED;
         const VEK_STATUS status = _VekQeltWriteShadowRam16(handle, word, image[word]);
         if (status != VEK_SUCCESS && status != VEK_READ_ONLY_WORD) return status;
     }
@@ -56,7 +63,7 @@ VEK_STATUS WriteWordByWord(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
 // The firmware refuses a whole chunk for one read-only word in it.
 VEK_STATUS WriteChunk(VEK_ADAPTER_HANDLE handle, const uint16_t* image, const uint16_t* current,
                       uint32_t first, uint32_t count, uint16_t* bounce) {
-    if (qelt_keep_nvm(_VekQeltHw(handle)) != QELT_SUCCESS) return VEK_FLASH_WRITE_FAILED;
+    if (!KeepsLock(handle, image, current, first + count)) return VEK_FLASH_WRITE_FAILED;
     std::copy_n(image + first, count, bounce);
     bool refused = false;
     const auto write_at_once = [&] {
@@ -78,11 +85,9 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t
     if (size_status != VEK_SUCCESS) return size_status;
     const uint32_t end = std::min(word_count, size);
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
-        // The lock may have lapsed during a wait, or gone to another agent, but the old words must
-        // go back.
-        qelt_hw* hw = _VekQeltHw(handle);
-        if (words != image && qelt_keep_nvm(hw) != QELT_SUCCESS &&
-            qelt_acquire_nvm(hw, QELT_ACCESS_WRITE) != QELT_SUCCESS) {
+        // The old words go back whatever another agent has changed meanwhile.
+        bool waited = false;
+        if (words != image && qelt_keep_nvm(_VekQeltHw(handle), &waited) != QELT_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
         }
         VEK_STATUS status = VEK_SUCCESS;

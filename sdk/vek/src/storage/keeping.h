@@ -2,6 +2,7 @@
 // shadow RAM after a failure, and the adapter's own values in an image.
 // Nothing here takes ownership of a flash: the caller holds it over the whole work.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 
@@ -54,6 +55,32 @@ VEK_STATUS WriteWholeSectors(uint32_t sector_size, uint32_t offset, uint32_t len
         status = write(start, whole, bytes);
         return status == VEK_SUCCESS ? status : write(start, whole, bytes);
     });
+}
+
+// For work that had to wait for the NVM lock half-way: whether the first `count` words are as it
+// has written them, or as they were before, which those stay that are read-only or still to come.
+inline bool HoldsShadowRamWords(VEK_ADAPTER_HANDLE handle, const uint16_t* words,
+                                const uint16_t* old, uint32_t count) {
+    const auto compare = [&](uint16_t* found) {
+        const VEK_STATUS status = VekReadEepromBuffer16(handle, 0, count, found);
+        for (uint32_t i = 0; status == VEK_SUCCESS && i < count; ++i) {
+            if (found[i] != words[i] && found[i] != old[i]) return VEK_FLASH_WRITE_FAILED;
+        }
+        return status;
+    };
+    return WithScratch<uint16_t>(count, compare) == VEK_SUCCESS;
+}
+
+// The same for a module that was erased and then written up to `offset`, of which the last sector
+// is looked at. `read(offset, length, bytes)` reads where the data went.
+template <typename Read>
+bool HoldsLastSector(const uint8_t* data, uint32_t offset, Read read) {
+    constexpr uint32_t kSectorSize = 4096;
+    uint8_t found[kSectorSize];
+    const uint32_t start = offset != 0 ? offset - kSectorSize : 0;
+    if (!read(start, kSectorSize, found)) return false;
+    return offset != 0 ? std::memcmp(found, data + start, kSectorSize) == 0
+                       : std::ranges::count(found, 0xFF) == kSectorSize;
 }
 
 // Writes the first `count` words of a shadow RAM with `write(words, current)`, where `current` is

@@ -26,7 +26,7 @@ uint64_t DeadlineOf(uint64_t milliseconds, uint32_t now) {
 
 }  // namespace
 
-NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access) {
+NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
     uint64_t milliseconds = 0;
     NVM_LOCK_STATUS status = lock.Request(lock.Hw, access, &milliseconds);
     const uint32_t start = ReadTimer(lock);
@@ -37,6 +37,7 @@ NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access) {
                       static_cast<unsigned long long>(milliseconds), status, *lock.LastError);
     }
     if (status != 0 && milliseconds != 0) {
+        if (waited != nullptr) *waited = true;
         // The count of the polls matters only when the timer stands still.
         (void)VekPoll(POLL_ORDER::PAUSE_THEN_READ, kPatienceUs / kPauseUs, kPauseUs, [&] {
             now = ReadTimer(lock);
@@ -51,18 +52,17 @@ NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access) {
         static_cast<unsigned long long>(milliseconds), status, *lock.LastError);
 }
 
-NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access) {
+NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
     if (*lock.Deadline == NVM_LOCK_WITHOUT_END) return NVM_LOCK_STATUS{0};
-    const uint32_t now = ReadTimer(lock);
-    // The timer has 32 bits and wraps.
-    const auto left = static_cast<int32_t>(static_cast<uint32_t>(*lock.Deadline) - now);
-    if (*lock.Deadline != 0 && left >= kLongestStepUs) return NVM_LOCK_STATUS{0};
-    // Also when it has lapsed: a step may always take longer than this adapter grants.
-    _VekReleaseNvmLock(lock);
-    uint64_t milliseconds = 0;
-    const NVM_LOCK_STATUS status = lock.Request(lock.Hw, access, &milliseconds);  // no waiting
-    if (status == 0) *lock.Deadline = DeadlineOf(milliseconds, now);
-    return status;
+    if (*lock.Deadline != 0) {
+        // The timer has 32 bits and wraps.
+        const auto left =
+            static_cast<int32_t>(static_cast<uint32_t>(*lock.Deadline) - ReadTimer(lock));
+        if (left >= kLongestStepUs) return NVM_LOCK_STATUS{0};
+        // Also when it has lapsed: a step may always take longer than this adapter grants.
+        _VekReleaseNvmLock(lock);
+    }
+    return _VekAcquireNvmLock(lock, access, waited);
 }
 
 void _VekReleaseNvmLock(const NVM_LOCK& lock) {

@@ -23,9 +23,9 @@ struct NVM_LOCK {
     uint64_t* Deadline;
 };
 
-// Waits for another owner.
-NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access);
+// Waits for another owner, and then sets *waited, which may be null.
+NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited = nullptr);
 // Before every step of long work: gives the lock back and takes it again when little time is left,
-// or none. The work ends when that fails: who was faster may be writing.
-NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access);
+// or none. When that had to wait, the other owner may have changed what the work has written.
+NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited);
 void _VekReleaseNvmLock(const NVM_LOCK& lock);

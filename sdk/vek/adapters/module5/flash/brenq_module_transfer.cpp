@@ -11,6 +11,7 @@
 #include "module5/hardware/brenq_osdep.h"
 #include "module5/hardware/brenq_registers.h"
 #include "storage/image_helpers.h"
+#include "storage/keeping.h"
 #include "traffic/transmit_buffers.h"
 #include "vek/os.h"
 #include "vek/registers.h"
@@ -108,13 +109,23 @@ struct POINTER_WORDS {
     uint8_t Fpa;
 };
 
+bool KeepsLock(VEK_ADAPTER_HANDLE handle, uint8_t fpa_pointer, const uint8_t* data,
+               uint32_t offset) {
+    bool waited = false;
+    if (brenq_keep_nvm(_VekBrenqHw(handle), &waited) != BRENQ_SUCCESS) return false;
+    return !waited ||
+           HoldsLastSector(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
+               return ReadPiece(handle, fpa_pointer, start, found, length, true) == VEK_SUCCESS;
+           });
+}
+
 VEK_STATUS WritePieces(VEK_ADAPTER_HANDLE handle, POINTER_WORDS pointers, const uint8_t* data,
                        uint32_t length) {
     brenq_hw* hw = _VekBrenqHw(handle);
     for (uint32_t offset = 0; offset < length; offset += BRENQ_FLASH_PAGE_SIZE) {
         const auto piece =
             static_cast<uint16_t>(_VekBrenqLengthInFlashPage(offset, length - offset));
-        if (brenq_keep_nvm(hw) != BRENQ_SUCCESS ||
+        if (!KeepsLock(handle, pointers.Fpa, data, offset) ||
             brenq_aq_update_nvm(hw, pointers.Module, offset, piece, data + offset,
                                 offset + piece == length) != BRENQ_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;

@@ -172,6 +172,38 @@ TEST(BrenqModuleUpdate, RenewsTheLockBeforeItLapsesAlsoAcrossAWrapOfTheTimer) {
     }
 }
 
+// Another agent has the NVM for 50 ms when the lock is asked for: for the update, for each of three
+// pieces, and no more.
+TEST(BrenqModuleUpdate, GoesOnAfterAnotherAgentThatHasLeftTheDataAlone) {
+    const std::pair<const char*, uint32_t> places[] = {{"", 0x40}, {"nvm=flat", 0x44}};
+    for (const auto& [settings, pointer_word] : places) {
+        for (uint32_t turn = 1; turn <= 5; ++turn) {
+            for (const bool changes : {false, true}) {
+                SCOPED_TRACE(testing::Message() << settings << turn << changes);
+                BRENQ_IMAGE_BENCH bench(settings);
+                bench.Switches.LockMilliseconds = 70'000;
+                uint8_t* const place = &bench.Flash[StartOf(bench.Flash, pointer_word)];
+                uint32_t requests = 0;
+                bench.Switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+                    const bool asks_to_write =
+                        command.Request.Opcode() == 0x0008 && command.Request.Get(18, 2) == 2;
+                    if (!asks_to_write || ++requests != turn) return false;
+                    BrenqModelOtherAgentHoldsNvm(bench.Device, 50);
+                    if (changes) place[turn > 2 ? (turn - 2) * 4096 - 1 : 0] = 0;
+                    return false;
+                };
+                FLASH_BYTES data = FlashPattern(3 * 4096);
+                const bool fails = changes && turn > 1 && turn < 5;
+                EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 7, data.data(), 3 * 4096),
+                          VEK_STATUS{fails ? 0xC86A'2F07 : 0});
+                EXPECT_EQ(ModuleOf(bench.Flash, settings[0] ? 0x44 : 0x05, 3 * 4096) == data,
+                          !fails);
+                bench.ExpectAllGivenBack();
+            }
+        }
+    }
+}
+
 // Before one of this port's steps the other one updates the module that this one changes a part of.
 TEST(BrenqModuleUpdate, OnePortAtATimeWritesToTheSpareArea) {
     static VEK_ADAPTER_HANDLE other;

@@ -235,9 +235,9 @@ brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access) {
     return hw->nvm.blank ? BRENQ_SUCCESS : brenq_status{_VekAcquireNvmLock(lock_of(hw), access)};
 }
 
-brenq_status brenq_keep_nvm(brenq_hw* hw) {
+brenq_status brenq_keep_nvm(brenq_hw* hw, bool* waited) {
     return hw->nvm.blank ? BRENQ_SUCCESS
-                         : brenq_status{_VekKeepNvmLock(lock_of(hw), BRENQ_ACCESS_WRITE)};
+                         : brenq_status{_VekKeepNvmLock(lock_of(hw), BRENQ_ACCESS_WRITE, waited)};
 }
 
 void brenq_release_nvm(brenq_hw* hw) {

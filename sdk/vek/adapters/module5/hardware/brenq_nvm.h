@@ -43,8 +43,9 @@ brenq_status brenq_init_nvm(brenq_hw* hw);
 brenq_status brenq_acquire_nvm(brenq_hw* hw, brenq_access access);
 void brenq_release_nvm(brenq_hw* hw);
 // For the owner of a write lock, before every step of long work: gives it back and takes it again
-// when little time is left, or none. The work ends when that fails: who was faster may be writing.
-brenq_status brenq_keep_nvm(brenq_hw* hw);
+// when little time is left, or none. When that had to wait (*waited), the other owner may have
+// changed what the work has written.
+brenq_status brenq_keep_nvm(brenq_hw* hw, bool* waited);
 
 // *count goes in as the words wanted and comes back as the words read.
 // Where reads go by command, these two take the lock and release it, also one the caller held.

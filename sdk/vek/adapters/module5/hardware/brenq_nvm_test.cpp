@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_hw_fixture.h"
@@ -89,22 +90,24 @@ TEST(BrenqNvmLock, WaitsEighteenSecondsForAnotherOwner) {
     }
 }
 
-TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
+TEST(BrenqNvmLock, IsRenewedInTimeAndWaitedForWhenAnotherAgentIsFaster) {
     const struct {
         const char* what;
         uint32_t granted;  // seconds
         uint64_t passed;
-        bool another_waits;
+        uint32_t others_ms;
         int32_t status;
         uint32_t access;
+        bool waited;
     } cases[] = {
-        {"time enough", 180, 90, true, 0, 2},
-        {"little left", 180, 101, false, 0, 2},
-        {"little left, and another agent waits", 180, 101, true, -53, 0},
-        {"lapsed", 180, 181, false, 0, 2},
-        {"lapsed, and another agent was faster", 180, 181, true, -53, 0},
-        {"granted without a time", 0, 90, true, 0, 0},
-        {"granted for longer than the timer takes to wrap", 4'294'967, 90, true, 0, 2},
+        {"time enough", 180, 90, 50, 0, 2, false},
+        {"little left", 180, 101, 0, 0, 2, false},
+        {"little left, and another agent reads", 180, 101, 50, 0, 2, true},
+        {"little left, and another agent stays", 180, 101, UINT32_MAX, -53, 0, true},
+        {"lapsed", 180, 181, 0, 0, 2, false},
+        {"lapsed, and another agent was faster", 180, 181, 1'000, 0, 2, true},
+        {"granted without a time", 0, 90, 50, 0, 0, false},
+        {"granted for longer than the timer takes to wrap", 4'294'967, 90, 50, 0, 2, false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -112,12 +115,16 @@ TEST(BrenqNvmLock, IsRenewedInTimeUnlessAnotherAgentIsFaster) {
         bench.Switches.LockMilliseconds = c.granted * 1000;
         ASSERT_EQ(brenq_acquire_nvm(bench.Hw, BRENQ_ACCESS_WRITE), 0);
         MachineDelay(c.passed * 1'000'000);
+        uint32_t others_ms = c.others_ms;
         bench.Switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
             const bool asks = command.Request.Opcode() == 0x0008;
-            if (asks && c.another_waits) BrenqModelOtherAgentHoldsNvm(bench.Device, 1000);
+            if (asks && others_ms != 0)
+                BrenqModelOtherAgentHoldsNvm(bench.Device, std::exchange(others_ms, 0));
             return false;
         };
-        EXPECT_EQ(brenq_keep_nvm(bench.Hw), c.status);
+        bool waited = false;
+        EXPECT_EQ(brenq_keep_nvm(bench.Hw, &waited), c.status);
+        EXPECT_EQ(waited, c.waited);
         EXPECT_EQ(BrenqModelNvmAccess(bench.Device), c.access);
     }
 }

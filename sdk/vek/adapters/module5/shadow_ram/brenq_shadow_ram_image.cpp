@@ -83,14 +83,17 @@ struct NEW_WORDS {
     bool IsUnchanged(uint32_t word) const { return Current && Current[word] == Words[word]; }
 };
 
-bool KeepsLock(VEK_ADAPTER_HANDLE handle) {
-    return brenq_keep_nvm(_VekBrenqHw(handle)) == BRENQ_SUCCESS;
+bool KeepsLock(const NEW_WORDS& image) {
+    bool waited = false;
+    if (brenq_keep_nvm(_VekBrenqHw(image.Handle), &waited) != BRENQ_SUCCESS) return false;
+    return !waited ||
+           HoldsShadowRamWords(image.Handle, image.Words, image.Current, image.WordCount);
 }
 
 VEK_STATUS WriteWordByWord(const NEW_WORDS& image, uint32_t first, uint32_t count) {
     for (uint32_t word = first; word < first + count; ++word) {
         if (image.IsUnchanged(word)) continue;
-        if (!KeepsLock(image.Handle)) return VEK_FLASH_WRITE_FAILED;
+        if (!KeepsLock(image)) return VEK_FLASH_WRITE_FAILED;
         const VEK_STATUS status =
             _VekBrenqWriteShadowRam16Held(image.Handle, word, image.Words[word]);
         if (status != VEK_SUCCESS && status != VEK_READ_ONLY_WORD) return status;
@@ -102,7 +105,7 @@ VEK_STATUS WriteWordByWord(const NEW_WORDS& image, uint32_t first, uint32_t coun
 VEK_STATUS WriteChunk(const NEW_WORDS& image, uint32_t first, std::span<uint16_t> chunk) {
     const VEK_ADAPTER_HANDLE handle = image.Handle;
     std::copy_n(image.Words + first, chunk.size(), chunk.begin());
-    if (!KeepsLock(handle)) return VEK_FLASH_WRITE_FAILED;
+    if (!KeepsLock(image)) return VEK_FLASH_WRITE_FAILED;
     const uint32_t offset = first * kWordBytes;
     const auto length = static_cast<uint16_t>(chunk.size_bytes());
     bool accepted = false;
@@ -136,9 +139,10 @@ VEK_STATUS WriteOwned(const IMAGE& image, std::span<uint16_t> buffer) {
         return VekFirstFailure(WriteChunks(words, buffer), seal());
     }
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
-        // The lock may have been lost to another agent half-way, but the old words must go back.
-        if (words != image.Words && !KeepsLock(image.Handle) &&
-            brenq_acquire_nvm(_VekBrenqHw(image.Handle), BRENQ_ACCESS_WRITE) != BRENQ_SUCCESS) {
+        // The old words go back whatever another agent has changed meanwhile.
+        bool waited = false;
+        if (words != image.Words &&
+            brenq_keep_nvm(_VekBrenqHw(image.Handle), &waited) != BRENQ_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
         }
         return WriteChunks({image.Handle, words, image.WordCount, current}, buffer);

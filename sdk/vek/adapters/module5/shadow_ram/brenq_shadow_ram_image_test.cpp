@@ -190,9 +190,12 @@ TEST(BrenqShadowRamImage, AFailureAtAnyStepLeavesTheOldWordsAndARepeatKeepsTheAd
     }
 }
 
-TEST(BrenqShadowRamImage, AnotherAgentAtARenewalOfTheLockLeavesNoHalfImage) {
-    bool lost = true;
-    for (uint32_t turn = 2; lost; ++turn) {
+// The other agent has the NVM for a second.
+void LetAnotherAgentInAtEveryRenewal(bool changes) {
+    constexpr uint32_t kWordOfBoth = 0x900;
+    SCOPED_TRACE(changes);
+    bool had_its_turn = true;
+    for (uint32_t turn = 2; had_its_turn; ++turn) {
         SCOPED_TRACE(turn);
         BRENQ_OPEN_BENCH bench;
         const WORDS old = BrenqModelShadowRam(bench.Device);
@@ -205,15 +208,21 @@ TEST(BrenqShadowRamImage, AnotherAgentAtARenewalOfTheLockLeavesNoHalfImage) {
                 command.Request.Opcode() == 0x0008 && command.Request.Get(18, 2) == 2;
             if (asks_to_write && ++requests == turn) {
                 BrenqModelOtherAgentHoldsNvm(bench.Device, 1000);
+                if (changes) BrenqModelSetWord(bench.Device, kWordOfBoth, 0x1357);
             }
             return false;
         };
         const VEK_STATUS status =
             VekWriteEepromImage(bench.Handle, image.data(), 0x1040, 0, nullptr);
-        lost = requests >= turn;
+        had_its_turn = requests >= turn;
+        const bool lost = had_its_turn && changes;
         EXPECT_EQ(status, lost ? VEK_FLASH_WRITE_FAILED : VEK_SUCCESS);
         EXPECT_TRUE(EqualButForChecksum(BrenqModelShadowRam(bench.Device), lost ? old : image));
     }
+}
+
+TEST(BrenqShadowRamImage, AnotherAgentAtARenewalOfTheLockLeavesNoHalfImage) {
+    for (const bool changes : {false, true}) LetAnotherAgentInAtEveryRenewal(changes);
 }
 
 // The first section of 40 Gb addresses lies elsewhere, with those of another adapter.

@@ -179,9 +179,9 @@ qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access) {
     return hw->nvm.blank ? QELT_SUCCESS : qelt_status{_VekAcquireNvmLock(lock_of(hw), access)};
 }
 
-qelt_status qelt_keep_nvm(qelt_hw* hw) {
+qelt_status qelt_keep_nvm(qelt_hw* hw, bool* waited) {
     return hw->nvm.blank ? QELT_SUCCESS
-                         : qelt_status{_VekKeepNvmLock(lock_of(hw), QELT_ACCESS_WRITE)};
+                         : qelt_status{_VekKeepNvmLock(lock_of(hw), QELT_ACCESS_WRITE, waited)};
 }
 
 void qelt_release_nvm(qelt_hw* hw) {

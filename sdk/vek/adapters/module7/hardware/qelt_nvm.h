@@ -56,8 +56,9 @@ qelt_status qelt_aq_update_nvm(qelt_hw* hw, uint8_t type, uint32_t offset, uint1
 // Waits up to 18 s for another owner.
 qelt_status qelt_acquire_nvm(qelt_hw* hw, uint16_t access);
 // For the owner of a write lock, before every step of long work: gives it back and takes it again
-// when little time is left, or none. The work ends when that fails: who was faster may be writing.
-qelt_status qelt_keep_nvm(qelt_hw* hw);
+// when little time is left, or none. When that had to wait (*waited), the other owner may have
+// changed what the work has written.
+qelt_status qelt_keep_nvm(qelt_hw* hw, bool* waited);
 void qelt_release_nvm(qelt_hw* hw);
 
 // ---- The shadow RAM; offsets and counts in words

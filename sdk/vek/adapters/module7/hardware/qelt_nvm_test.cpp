@@ -59,7 +59,8 @@ TEST(QeltNvm, IsAskedForMoreTimeOnlyWhereItsGrantNamesAShortOne) {
         ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 2), QELT_SUCCESS);
         MachineDelay(2'000'000);
         BrenqModelForgetCommands(bench.Device);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_SUCCESS);
+        bool waited = false;
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw(), &waited), QELT_SUCCESS);
         EXPECT_EQ(BrenqModelCommands(bench.Device).empty(), granted_ms != 1'000);
     }
 }
@@ -70,10 +71,13 @@ TEST(QeltNvm, ALockWhoseRenewalWasRefusedIsLostWhateverTheTimerSays) {
         bench.Switches().TimerOffset = timer_offset;
         bench.Switches().LockMilliseconds = 70'000;
         ASSERT_EQ(qelt_acquire_nvm(bench.Hw(), 2), QELT_SUCCESS);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_SUCCESS);
+        bool waited = false;
+        EXPECT_EQ(qelt_keep_nvm(bench.Hw(), &waited), QELT_SUCCESS);
+        EXPECT_FALSE(waited);
         BrenqModelOtherAgentHoldsNvm(bench.Device, UINT32_MAX);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_CQ_FAILED);
-        EXPECT_EQ(qelt_keep_nvm(bench.Hw()), QELT_CQ_FAILED) << timer_offset;
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(qelt_keep_nvm(bench.Hw(), &waited), QELT_CQ_FAILED) << timer_offset;
+        }
     }
 }
 

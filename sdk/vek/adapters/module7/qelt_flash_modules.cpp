@@ -189,6 +189,7 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint8_t* data
     });
     const MODULE* found = FindModule(module);
     if (status == VEK_SUCCESS && found != nullptr && found->HasClosingEvent) {
+        qelt_release_nvm(_VekQeltHw(handle));  // the firmware may finish only then
         WaitForEvent(_VekQeltHw(handle), QELT_AQ_UPDATE_NVM);
     }
     return status;

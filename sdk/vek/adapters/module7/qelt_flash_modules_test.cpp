@@ -127,6 +127,19 @@ TEST(QeltModuleUpdate, ErasesAllAndWritesWhatItIsGiven) {
     EXPECT_EQ(bench.NvmCommands(0x0702), "42:0+65535.");
 }
 
+TEST(QeltComboImage, TheLockIsGivenBackBeforeTheWaitForTheClosingEvent) {
+    QELT_OPEN_BENCH bench;
+    uint64_t released = 0;
+    bench.Switches().Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+        if (command.Request.Opcode() == 0x0009) released = MachineTime();
+        return false;
+    };
+    BYTE_LIST image = NewImage(bench);
+    EXPECT_EQ(VekWriteSharedFlashImage(bench.Handle, image.data(), kImageSize, nullptr),
+              VEK_SUCCESS);
+    EXPECT_GT(MachineTime() - released, 400'000u);
+}
+
 // Each piece takes 30 seconds.
 TEST(QeltModuleUpdate, AsksForMoreTimeBeforeTheLockLapses) {
     const struct {

@@ -90,13 +90,13 @@ VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t
         if (words != image && qelt_keep_nvm(_VekQeltHw(handle), &waited) != QELT_SUCCESS) {
             return VEK_FLASH_WRITE_FAILED;
         }
-        VEK_STATUS status = VEK_SUCCESS;
-        for (uint32_t first = 0; status == VEK_SUCCESS && first < end;
-             first += QELT_NVM_SECTOR_WORDS) {
+        for (uint32_t first = 0; first < end; first += QELT_NVM_SECTOR_WORDS) {
             const uint32_t count = std::min(QELT_NVM_SECTOR_WORDS, end - first);
-            status = WriteChunk(handle, words, current, first, count, bounce);
+            const VEK_STATUS status = WriteChunk(handle, words, current, first, count, bounce);
+            if (status != VEK_SUCCESS) return status;
         }
-        return status;
+        // For the checksum.
+        return KeepsLock(handle, words, current, end) ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;
     };
     return _VekQeltWithNvmLock(handle, [&] {
         return WriteShadowRamWords(handle, image, end, write,

@@ -241,6 +241,21 @@ TEST(QeltShadowRamImage, GoesInSectorsAndRoundReadOnlyWords) {
     EXPECT_EQ(bench.Flash(0xFFFF, 2), (BYTE_LIST{0x11, 0xFF}));
 }
 
+TEST(QeltShadowRamImage, EveryWriteHasEightySecondsLeftUnderTheLock) {
+    QELT_OPEN_BENCH bench;
+    bench.Switches().LockMilliseconds = 100'000;
+    bench.Switches().EventLatency = 15'000'000;
+    bench.Switches().Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+        if (command.Request.Opcode() == 0x0703) {
+            EXPECT_GE(bench.Hw()->nvm.semaphore_deadline, MachineTime() + 79'000'000)
+                << command.Request.Get(20, 4);
+        }
+        return false;
+    };
+    std::vector<uint16_t> image = Words(bench, 0x1000);
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x1000, 1, nullptr), VEK_SUCCESS);
+}
+
 TEST(QeltShadowRamImage, IsCompleteOrReportsAFailure) {
     // Commands 4 and 6 are the chunks, whose refusal the single words make up for; the last one
     // gives the lock back.

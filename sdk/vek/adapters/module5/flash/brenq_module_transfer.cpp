@@ -152,7 +152,6 @@ VEK_STATUS RestartAdminQ(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS FollowFirmwareReset(VEK_ADAPTER_HANDLE handle) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
-    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);  // it ends with the firmware
     VEK_STATUS status = _VekBrenqWaitForEmpReset(handle);
     if (status == VEK_SUCCESS && !VekIsDriverlessMode()) status = RestartAdminQ(handle);
     if (status != VEK_SUCCESS) return status;
@@ -183,8 +182,12 @@ VEK_STATUS WriteModule(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t
         return written;
     });
     if (status != VEK_SUCCESS) return status;
-    if (module == BRENQ_MODULE_FLAT_BODY) return WaitForEvent(handle, BRENQ_AQ_UPDATE_NVM);
-    return module == VEK_FLASH_MODULE_FIRMWARE ? FollowFirmwareReset(handle) : VEK_SUCCESS;
+    if (module != BRENQ_MODULE_FLAT_BODY && module != VEK_FLASH_MODULE_FIRMWARE) return status;
+    // The caller's ownership, too: it ends with the old firmware, which may finish the flat body
+    // only when nobody holds the NVM.
+    if (OwnsFlash(handle)) (void)VekReleaseFlashOwnership(handle);
+    return module == VEK_FLASH_MODULE_FIRMWARE ? FollowFirmwareReset(handle)
+                                               : WaitForEvent(handle, BRENQ_AQ_UPDATE_NVM);
 }
 
 // ---- Updating

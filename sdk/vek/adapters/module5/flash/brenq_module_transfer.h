@@ -23,6 +23,7 @@ VEK_STATUS _VekBrenqReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, u
 //
 // The update of the firmware's module resets the controller and starts admin queue and adapter
 // anew; the caller's references to the tools queue outlast that.
+// The caller's flash ownership ends with it, and with the update of a flat NVM's module 13.
 VEK_STATUS _VekBrenqUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32_t offset,
                                       uint8_t* data, uint32_t length);
 

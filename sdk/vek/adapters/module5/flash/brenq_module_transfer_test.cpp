@@ -245,6 +245,31 @@ TEST(BrenqModuleUpdate, TheBodyOfAFlatNvmIsCompleteOnlyWithItsSecondEvent) {
     bench.ExpectAllGivenBack();
 }
 
+TEST(BrenqModuleUpdate, AFirmwareThatFinishesOnlyWithTheNvmReleasedIsNotWaitedForInVain) {
+    BRENQ_IMAGE_BENCH bench("nvm=flat");
+    bench.Switches.Failure = BRENQ_MODEL_FAILURE::SILENCE;
+    bool written = false;
+    bench.Switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+        if (command.Request.Opcode() == 0x0703) {
+            MachineFail(MACHINE_COMMAND, 2);  // the second event
+            written = true;
+        } else if (command.Request.Opcode() == 0x0009 && std::exchange(written, false)) {
+            BRENQ_MODEL_DESCRIPTOR event;
+            event.Put(2, 2, 0x0703);
+            EXPECT_TRUE(BrenqModelPostEvent(bench.Device, true, event));
+        }
+        return false;
+    };
+    FLASH_BYTES data = FlashPattern(4096);
+    for (const bool held : {false, true}) {
+        if (held) {
+            ASSERT_EQ(VekAcquireFlashOwnership(bench.Handle, VEK_FLASH_OWNERSHIP_WRITE), 0);
+        }
+        EXPECT_EQ(VekUpdateFlashModule(bench.Handle, 13, data.data(), 4096), VEK_SUCCESS);
+        bench.ExpectAllGivenBack();
+    }
+}
+
 TEST(BrenqFirmwareUpdate, TheAdapterWorksOnAfterTheReset) {
     for (const VEK_INIT_FLAGS flags : {kBrenqToolsFlags, kBrenqOwnQueueFlags}) {
         BRENQ_IMAGE_BENCH bench("", flags);

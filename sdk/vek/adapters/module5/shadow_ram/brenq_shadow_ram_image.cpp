@@ -121,13 +121,12 @@ VEK_STATUS WriteChunk(const NEW_WORDS& image, uint32_t first, std::span<uint16_t
 }
 
 VEK_STATUS WriteChunks(const NEW_WORDS& image, std::span<uint16_t> buffer) {
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t first = 0; first < image.WordCount && status == VEK_SUCCESS;
-         first += buffer.size()) {
+    for (uint32_t first = 0; first < image.WordCount; first += buffer.size()) {
         const uint32_t count = LengthBelow(first, buffer.size(), image.WordCount);
-        status = WriteChunk(image, first, buffer.first(count));
+        const VEK_STATUS status = WriteChunk(image, first, buffer.first(count));
+        if (status != VEK_SUCCESS) return status;
     }
-    return status;
+    return KeepsLock(image) ? VEK_SUCCESS : VEK_FLASH_WRITE_FAILED;  // for the checksum
 }
 
 VEK_STATUS WriteOwned(const IMAGE& image, std::span<uint16_t> buffer) {

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "adapter.h"
+#include "module5/brenq_adapter.h"
 #include "module5/brenq_fixture.h"
 #include "module5/brenq_log_fixture.h"
 #include "module5/shadow_ram/brenq_protected_blocks.h"
@@ -223,6 +224,23 @@ void LetAnotherAgentInAtEveryRenewal(bool changes) {
 
 TEST(BrenqShadowRamImage, AnotherAgentAtARenewalOfTheLockLeavesNoHalfImage) {
     for (const bool changes : {false, true}) LetAnotherAgentInAtEveryRenewal(changes);
+}
+
+TEST(BrenqShadowRamImage, EveryWriteHasEightySecondsLeftUnderTheLock) {
+    BRENQ_OPEN_BENCH bench;
+    BRENQ_MODEL_SWITCHES& switches = BrenqModelSwitches(bench.Device);
+    switches.LockMilliseconds = 100'000;
+    switches.EventLatency = 15'000'000;
+    switches.Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
+        if (command.Request.Opcode() == 0x0703) {
+            EXPECT_GE(_VekBrenqHw(bench.Handle)->nvm.semaphore_deadline, MachineTime() + 79'000'000)
+                << command.Request.Get(20, 4);
+        }
+        return false;
+    };
+    WORDS image = BrenqModelShadowRam(bench.Device);
+    image[0x900] ^= 1;
+    EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x1800, 0, nullptr), VEK_SUCCESS);
 }
 
 // The first section of 40 Gb addresses lies elsewhere, with those of another adapter.

@@ -37,6 +37,8 @@ uint32_t SidebandRegister(FUNCTION& function, uint32_t target, uint32_t address)
 // have one bus.
 MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function);
 bool HasModule(FUNCTION& function);
+// In Mb/s. SFP+ optics and 1000BASE-T have the speeds that they say, all others every one.
+bool ModuleCarries(FUNCTION& function, uint32_t speed);
 
 // For devices that do more than keep what is written; a topic enters its routine in its Create.
 struct I2C_WATCHERS {

@@ -55,6 +55,8 @@ constexpr MODULE_BYTE kModuleBytes[] = {
 };
 // clang-format on
 
+constexpr uint8_t SFP_CODES_10G = 3;
+constexpr uint8_t SFP_CODES_1G = 6;
 constexpr uint8_t kOwnOui[] = {0x00, 0x54, 0x56};
 constexpr uint8_t SFP_OUI = 37;
 constexpr uint8_t QSFP_OUI = 165;
@@ -186,6 +188,13 @@ MACHINE_I2C_BUS& I2cBusOf(FUNCTION& function) {
 
 bool HasModule(FUNCTION& function) {
     return I2cBusOf(function).Memories.contains(MACHINE_I2C_MODULE);
+}
+
+bool ModuleCarries(FUNCTION& function, uint32_t speed) {
+    if (!HasModule(function)) return false;
+    const auto& page = I2cBusOf(function).Memories.at(MACHINE_I2C_MODULE);
+    if (page[SFP_CODES_10G] == 0 && page[SFP_CODES_1G] == 0) return true;
+    return page[speed == 1'000 ? SFP_CODES_1G : SFP_CODES_10G] != 0;
 }
 
 extern const TOPIC kI2cTopic = {.Registers = kLines<kFirstLines>, .Create = Create};

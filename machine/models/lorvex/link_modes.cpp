@@ -47,11 +47,11 @@ uint32_t BackplaneSpeed(uint32_t control, const LORVEX_MODEL_FAR_END& far_end) {
     return (control & OFFERS_KX) && far_end.Speeds.contains(1'000) ? 1'000 : 0;
 }
 
-bool SendsSignal(FUNCTION& function) {
+bool SendsSignal(FUNCTION& function, uint32_t speed) {
     if (Cell(function, MODE_CONTROL_2) & LINK_DISABLED) return false;
     const MEDIA media = MediaOf(function);
     if (media != MEDIA::SFP && media != MEDIA::QSFP) return true;
-    return HasModule(function) &&
+    return ModuleCarries(function, speed) &&
            !(TypeOf(function) == V129 && (Cell(function, PINS) & PIN_LASER_OFF));
 }
 
@@ -62,7 +62,7 @@ uint32_t Link(FUNCTION& function) {
         mode == MODE_10G_PARALLEL || mode == MODE_10G_SERIAL || NegotiatesOnBackplane(mode);
     const uint32_t speed = fast ? 10'000 : 1'000;
     if (control & FORCE_LINK) return speed;
-    if (!SendsSignal(function)) return 0;
+    if (!SendsSignal(function, speed)) return 0;
     if (NegotiatesOnBackplane(mode)) return BackplaneSpeed(control, FarEndOf(function));
     return FarEndOf(function).Speeds.contains(speed) ? speed : 0;
 }

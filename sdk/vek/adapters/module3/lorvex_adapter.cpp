@@ -99,6 +99,7 @@ void _VekLorvexInitializeLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTIN
     bool autoneg = false;
     (void)lorvex_get_link_capabilities(static_cast<lorvex_hw*>(VekGetModulePrivateData(handle)),
                                        &speeds, &autoneg);
+    _VekLorvexInterface(handle)->DefaultSpeeds = speeds;
     settings->Size = sizeof *settings;
     settings->AutoNegEnabled = autoneg;
     settings->AutoNegAdvertisedSpeedDuplex = autoneg ? speeds : VEK_LINK_SETTING_UNUSED;

@@ -34,7 +34,8 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t RxFifoMemorySize;
     lorvex_queue_ring* TxRings;  // one for each queue
     lorvex_queue_ring* RxRings;
-    uint32_t LoopbackMode;  // the last one applied
+    uint32_t LoopbackMode;   // the last one applied
+    uint32_t DefaultSpeeds;  // those of the last default link settings
     VEK_LORVEX_STATISTICS Statistics;
 
     // What the first hook of the flash's serial lines has taken, for the second to give back.

@@ -95,6 +95,7 @@ void ResetLinkLogic(VEK_ADAPTER_HANDLE handle) {
 
 void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     lorvex_hw* hw = _VekLorvexHw(handle);
+    hw->phy.module_check_pending = true;
     if (handle->MacType < VEK_MAC_V344) ResetLinkLogic(handle);
     hw->phy.reset_despite_overtemp = true;
     hw->reset_without_link_check = VekIsManageabilityEnabled(handle) != 1;

@@ -143,6 +143,7 @@ struct lorvex_phy_info {
     uint32_t advertised_speeds;
     uint32_t supported_speeds;  // 0: not read yet
     uint32_t module_type;
+    bool module_check_pending;  // it may have been exchanged since it was identified
     bool module_setup_pending;  // the module type has changed since the last reset
     bool dual_speed_fiber;
     bool i2c_bus_arbitrated;    // the other port has the same bus

@@ -55,15 +55,31 @@ void TraceSettings(const VEK_LINK_SETTINGS& settings) {
     VekDebugPrint(VEK_TRACE_LINK, " LoopbackMode                 = 0x%X\n", settings.LoopbackMode);
 }
 
-// False when the port lacks one of the speeds asked for.
-bool ChooseSpeeds(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings, uint32_t* speeds) {
+uint32_t SpeedsOf(const VEK_LINK_SETTINGS& settings) {
+    return settings.AutoNegEnabled == 1 ? settings.AutoNegAdvertisedSpeedDuplex
+                                        : settings.ForcedSpeedDuplex;
+}
+
+// Speeds that nobody has chosen become all that the port has now.
+void RenewDefaultSpeeds(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
+    const uint32_t speeds = SpeedsOf(*settings);
+    if (speeds != 0 && speeds != _VekLorvexInterface(handle)->DefaultSpeeds) return;
+    const uint32_t flow_control = settings->AutoNegAdvertisedFlowControl;
+    _VekLorvexInitializeLinkSettings(handle, settings);
+    settings->AutoNegAdvertisedFlowControl = flow_control;
+}
+
+// False when the port lacks one of the speeds asked for. Only stored settings are changed.
+bool ChooseSpeeds(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings, bool stored,
+                  uint32_t* speeds) {
     VekDebugPrint(VEK_TRACE_LINK, "VEK_LOOPBACK_MODE_NONE is set\n");
+    _VekLorvexHw(handle)->phy.module_check_pending = true;
     uint32_t capabilities = 0;
     (void)VekGetLinkCapabilities(handle, &capabilities);
-    const bool negotiates = settings.AutoNegEnabled == 1;
-    *speeds = negotiates ? settings.AutoNegAdvertisedSpeedDuplex : settings.ForcedSpeedDuplex;
+    if (stored && SpeedsOf(*settings) != capabilities) RenewDefaultSpeeds(handle, settings);
+    *speeds = SpeedsOf(*settings);
     const bool supported = (*speeds & ~capabilities) == 0;
-    if (!negotiates) {
+    if (settings->AutoNegEnabled != 1) {
         VekDebugPrint(VEK_TRACE_LINK,
                       supported ? "Forced link reset\n" : "Forcing an unsupported speed\n");
         return supported;
@@ -77,10 +93,10 @@ bool ChooseSpeeds(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings, 
     return supported;
 }
 
-VEK_STATUS ApplySettings(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+VEK_STATUS ApplySettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS settings, bool stored) {
     const uint32_t mode = settings.LoopbackMode;
     uint32_t speeds = 0;
-    if (mode == VEK_LOOPBACK_NONE && !ChooseSpeeds(handle, settings, &speeds)) {
+    if (mode == VEK_LOOPBACK_NONE && !ChooseSpeeds(handle, &settings, stored, &speeds)) {
         return VEK_INVALID_PARAMETER;
     }
     handle->LinkSettings = settings;
@@ -155,8 +171,9 @@ VEK_STATUS VekLorvexResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* sett
     } else if (VekGetLinkSettings(handle, stored) == VEK_SUCCESS) {
         settings = stored;
     }
-    const VEK_STATUS status =
-        settings != nullptr ? ApplySettings(handle, *settings) : VEK_NOT_ENOUGH_SPACE;
+    const VEK_STATUS status = settings != nullptr
+                                  ? ApplySettings(handle, *settings, settings == stored)
+                                  : VEK_NOT_ENOUGH_SPACE;
     // Else every later reset without settings would ask for the refused one again.
     if (status != VEK_SUCCESS && handle->LinkSettings.LoopbackMode != VEK_LOOPBACK_NONE) {
         handle->LinkSettings.LoopbackMode = loopback_before;

@@ -5,9 +5,11 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// Without `settings` the stored ones hold. Given ones are stored, even when their speed is refused
-// with VEK_INVALID_PARAMETER; the link stays as it is then. Of a loopback that failed, the stored
-// ones keep the mode before it. `state` may be null, and is filled whatever the result.
+// Without `settings` the stored ones hold, but speeds of 0, and those that were all the port had,
+// become all that it has with the module that is in its cage now. Given ones are stored, even when
+// their speed is refused with VEK_INVALID_PARAMETER; the link stays as it is then. Of a loopback
+// that failed, the stored ones keep the mode before it. `state` may be null, and is filled whatever
+// the result.
 VEK_STATUS VekLorvexResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                               VEK_LINK_STATE* state);
 // A dual-rate module without link gets a link reset first. MediaPresent tells full duplex.

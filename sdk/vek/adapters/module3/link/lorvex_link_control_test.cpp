@@ -142,6 +142,71 @@ TEST(LorvexLink, AModuleIsFoundThatComesAfterTheOpening) {
     }
 }
 
+TEST(LorvexLink, TheDefaultSpeedsAreThoseOfTheModuleInTheCage) {
+    using enum LORVEX_MODEL_MODULE;
+    const struct {
+        uint16_t device;
+        LORVEX_MODEL_MODULE before, after;
+        uint32_t speeds;
+    } cases[] = {
+        {kLorvexV129, SR, GIGABIT_COPPER, VEK_SPEED_1G},
+        {kLorvexV129, GIGABIT_COPPER, PASSIVE_CABLE, VEK_SPEED_10G},
+        {kLorvexV129, GIGABIT_COPPER, DUAL_RATE, VEK_SPEED_1G | VEK_SPEED_10G},
+        {kLorvexV129, NONE, GIGABIT_COPPER, VEK_SPEED_1G},
+        {0x15AC, SR, DUAL_RATE, VEK_SPEED_1G | VEK_SPEED_10G},
+    };
+    for (const auto& c : cases) {
+        for (const bool reset : {false, true}) {
+            SCOPED_TRACE(testing::Message() << &c - cases << reset);
+            LORVEX_ADAPTER_BENCH bench(c.device);
+            LorvexModelPlugModule(bench.Device, c.before);
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+            LorvexModelPlugModule(bench.Device, c.after);
+            EXPECT_EQ(reset ? VekResetAdapter(bench.Handle)
+                            : VekResetLink(bench.Handle, nullptr, nullptr),
+                      VEK_SUCCESS);
+            VEK_LINK_SETTINGS settings = {};
+            ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+            EXPECT_EQ(settings.AutoNegEnabled ? settings.AutoNegAdvertisedSpeedDuplex
+                                              : settings.ForcedSpeedDuplex,
+                      c.speeds);
+            EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex,
+                      c.speeds == VEK_SPEED_1G ? VEK_SPEED_1G : VEK_SPEED_10G);
+        }
+    }
+}
+
+TEST(LorvexLink, SpeedsThatACallerHasChosenOutlastTheModule) {
+    LORVEX_ADAPTER_BENCH bench;
+    LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::DUAL_RATE);
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    VEK_LINK_SETTINGS settings = {32, 0, 0, 0, VEK_SPEED_1G, VEK_LOOPBACK_NONE, 0, {}};
+    ASSERT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+    LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::SR);
+    EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_INVALID_PARAMETER);
+    LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::DUAL_RATE);
+    EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
+}
+
+TEST(LorvexLink, AFailedPhyAccessAtTheOpeningCostsNoSpeed) {
+    for (const int device : {0x7046, 0x7086, +kLorvexV344, +kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_ADAPTER_BENCH bench(device);
+        const auto fail = [&](uint32_t n) { return LorvexModelFailMdioCycle(bench.Device, n); };
+        FailEachStep({.Switch = fail}, [&](FAILING_STEP& step) {
+            step.Arm();
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+            step.Disarm();
+            EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_10G);
+            bench.Close();
+        });
+    }
+}
+
 TEST(LorvexLink, AChangeIsToldOnce) {
     LORVEX_OPEN_BENCH bench(kLorvexV344);
     ASSERT_EQ(VekWriteMacRegister32(bench.Handle, 0x808, 1u << 20), VEK_SUCCESS);

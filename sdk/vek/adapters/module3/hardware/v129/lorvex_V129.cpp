@@ -1,5 +1,7 @@
 #include "module3/hardware/v129/lorvex_V129.h"
 
+#include <utility>
+
 #include "module3/hardware/common/lorvex_addresses.h"
 #include "module3/hardware/common/lorvex_bypass.h"
 #include "module3/hardware/common/lorvex_data_path.h"
@@ -249,10 +251,12 @@ lorvex_status lorvex_init_phy_ops_V129(lorvex_hw* hw) {
 
 lorvex_status lorvex_identify_phy_V129(lorvex_hw* hw) {
     VekTraceEntry();
-    const bool cage_was_empty = hw->phy.type == LORVEX_PHY_NONE && HasCage(hw);
-    if (cage_was_empty && !lorvex_module_answers(hw)) return LORVEX_SUCCESS;
+    const bool was_empty = hw->phy.type == LORVEX_PHY_NONE;
+    const bool look_into_cage =
+        (std::exchange(hw->phy.module_check_pending, false) || was_empty) && HasCage(hw);
+    if (look_into_cage && was_empty && !lorvex_module_answers(hw)) return LORVEX_SUCCESS;
     lorvex_status status =
-        cage_was_empty ? LORVEX_FAIL_PHY_ADDRESS : lorvex_identify_phy_generic(hw);
+        look_into_cage ? LORVEX_FAIL_PHY_ADDRESS : lorvex_identify_phy_generic(hw);
     if (status != LORVEX_SUCCESS) {
         if (hw->mac.ops.get_media_type(hw) == LORVEX_MEDIA_COPPER) return status;
         status = lorvex_identify_module_generic(hw);

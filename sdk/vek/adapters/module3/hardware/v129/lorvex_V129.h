@@ -8,7 +8,8 @@
 // Identifies the PHY or module and chooses the link operations for it; every reset runs it again.
 lorvex_status lorvex_init_phy_ops_V129(lorvex_hw* hw);
 // A port with neither PHY nor module is no failure: it gets LORVEX_PHY_NONE.
-// Its cage, if it has one, is looked at again by the next identification.
+// A cage that was empty is looked at again by the next identification, a module when
+// phy.module_check_pending asks for it.
 lorvex_status lorvex_identify_phy_V129(lorvex_hw* hw);
 // Plays the EEPROM's script for the module into the analog core.
 lorvex_status lorvex_setup_sfp_modules_V129(lorvex_hw* hw);

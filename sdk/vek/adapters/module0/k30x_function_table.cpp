@@ -365,13 +365,12 @@ void FillEeprom(TABLE* table, VEK_MAC_TYPE index) {
             index >= K30X_K365 ? _VekK30xUpdateEepromSizeWord : _VekK30xSkipUpdateEepromSizeWord;
         table->VerifyEepromSizeWord = _VekK30xSkipVerifyEepromSizeWord;
     }
+    table->WriteEepromImage = _VekK30xWriteEepromImage;
     if (index < K30X_K330) {
-        table->WriteEepromImage = _VekK30xWriteEepromImage;
         table->WriteEepromImageToBuffer = _VekGenericWriteEepromImageToBuffer;
         table->ReadMacAddressFromNvm = _VekK30xReadMacAddressFromNvm;
         table->WriteMacAddressToEeprom = _VekK30xWriteMacAddressToEeprom;
     } else {
-        table->WriteEepromImage = _VekK330WriteEepromImage;
         table->WriteEepromImageToBuffer = _VekK330WriteEepromImageToBuffer;
         table->ReadMacAddressFromNvm = _VekK330ReadMacAddressFromNvm;
         table->WriteMacAddressToEeprom = _VekK330WriteMacAddressToEeprom;

@@ -17,9 +17,19 @@ constexpr uint32_t BANK_WORDS = 0x800;
 constexpr uint32_t kNoWord = UINT32_MAX;
 constexpr uint32_t kAllPorts = UINT32_MAX;
 
+constexpr uint32_t ADDRESS_BLOCKS = 0x0001;  // kinds of protected blocks
+constexpr uint32_t ALTERNATE_ADDRESS_BLOCKS = 0x0002;
+
 constexpr uint16_t FLASH_WORD_KEPT_BITS = NVM_FLASH_OPTION | 0x43;
 constexpr BIT_FIELD K364_FLASH_SIZE_CODE = Bits(11, 8);  // of word 0x0F: 128 bytes << code
 constexpr uint32_t kLeastFlashBytes = 128;
+
+// The addresses that the adapter and the image have in common. They are not written again: the
+// write can take a minute, in which another port may get a new one.
+struct SHARED_ADDRESSES {
+    uint32_t Ports = 0;       // a bit for each
+    uint32_t Alternates = 0;  // the first word of the alternate ones; 0: these are written
+};
 
 uint32_t PortsWithKeptAddress(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
@@ -86,10 +96,9 @@ void FitFlashWords(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_cou
 // *taken_care_of becomes the size word's place when a plain write would not reach it.
 VEK_STATUS WriteSizeWordIfLocked(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
                                  uint32_t word_count, uint32_t* taken_care_of) {
-    if (word_count <= NVM_SIZE_WORD) return VEK_SUCCESS;
+    if (word_count <= NVM_SIZE_WORD || handle->MacType != K30X_K361) return VEK_SUCCESS;
     uint16_t stored = 0;
     const VEK_STATUS status = VekReadEeprom16(handle, NVM_SIZE_WORD, &stored);
-    if (handle->MacType != K30X_K361) return VEK_SUCCESS;
     if (status != VEK_SUCCESS || stored == NVM_ERASED_WORD || !_VekK30xIsEepromPresent(handle)) {
         return status;
     }
@@ -97,9 +106,8 @@ VEK_STATUS WriteSizeWordIfLocked(VEK_ADAPTER_HANDLE handle, const uint16_t* imag
     return _VekK30xWriteLockedWord12(handle, image[NVM_SIZE_WORD], EepromWordCount(handle));
 }
 
-// *kept gets the ports whose address the adapter and the image share.
 VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
-                         uint32_t* kept) {
+                         SHARED_ADDRESSES* shared) {
     // First, so that a stray pointer cannot blank an address that is to be kept.
     BlankAlternatesOfBank(handle, image, word_count, 0);
     const uint32_t end = std::min(word_count, EepromWordCount(handle));
@@ -111,31 +119,28 @@ VEK_STATUS KeepAddresses(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t wo
         const VEK_STATUS status = _VekK30xReadConfirmedWords(handle, first, count, address);
         if (status != VEK_SUCCESS) return status;
         if (IsOwnValue(address, &image[first], count)) std::copy_n(address, count, &image[first]);
-        if (std::equal(address, address + count, &image[first])) *kept |= 1 << port;
+        if (std::equal(address, address + count, &image[first])) shared->Ports |= 1 << port;
     }
     return VEK_SUCCESS;
 }
 
-// Cuts *word_count to the EEPROM.
-VEK_STATUS PrepareImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t* word_count,
-                        uint8_t overwrite_mac, uint32_t* kept) {
-    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
-    const uint32_t size = EepromWordCount(handle);
-    if (size == 0) return VEK_NO_EEPROM;
-    const VEK_STATUS status =
-        overwrite_mac == 0 ? KeepAddresses(handle, image, *word_count, kept) : VEK_SUCCESS;
-    *word_count = std::min(*word_count, size);
-    return status;
+// 0 when the image has them elsewhere.
+uint32_t FindSharedAlternates(VEK_ADAPTER_HANDLE handle, const uint16_t* image,
+                              uint32_t word_count) {
+    constexpr uint32_t kPointer = DOVRA_NVM_ALTERNATE_ADDRESS_POINTER;
+    uint16_t pointer = 0;
+    (void)VekReadEeprom16(handle, kPointer, &pointer);
+    return word_count > kPointer && image[kPointer] == pointer ? pointer : 0;
 }
 
-// An address that is kept is not written again: the write can take a minute, in which another port
-// may get a new one.
 VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* image, uint32_t end,
-                                  uint32_t kept, const uint16_t* reference, uint32_t left_out) {
+                                  const SHARED_ADDRESSES& shared, const uint16_t* reference,
+                                  uint32_t left_out) {
+    const uint32_t alternate_words = shared.Alternates != 0 ? AlternateAddressWords(handle) : 0;
     const auto write = [&](const uint16_t* words, const uint16_t* current) {
         for (uint32_t word = 0; word < end; ++word) {
-            if (word == left_out || IsAddressWord(word, kept)) continue;
+            if (word == left_out || IsAddressWord(word, shared.Ports)) continue;
+            if (word - shared.Alternates < alternate_words) continue;
             if (current != nullptr && current[word] == words[word]) continue;
             const VEK_STATUS status = _VekK30xWriteEeprom16(handle, word, words[word]);
             if (status != VEK_SUCCESS) return status;
@@ -155,24 +160,13 @@ VEK_STATUS WriteWordsAndChecksums(VEK_ADAPTER_HANDLE handle, const uint16_t* ima
         seal);
 }
 
-void ReloadSpiEeprom(VEK_ADAPTER_HANDLE handle) {
-    if (handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL) (void)_VekK30xReloadEeprom(handle);
-}
+VEK_STATUS WriteImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+                      const SHARED_ADDRESSES& shared, const uint16_t* current) {
+    const uint32_t size = EepromWordCount(handle);
+    if (size == 0) return VEK_NO_EEPROM;
+    word_count = std::min(word_count, size);
 
-}  // namespace
-
-VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
-                                       uint32_t word_count) {
-    uint32_t unused = 0;
-    return KeepAddresses(handle, image, word_count, &unused);
-}
-
-VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
-                                    uint8_t overwrite_mac, const uint16_t* current) {
-    uint32_t kept = 0;
-    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac, &kept);
-    if (status != VEK_SUCCESS) return status;
-
+    VEK_STATUS status = VEK_SUCCESS;
     uint32_t left_out = kNoWord;
     if (!IsK363OrK364(handle)) {
         (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
@@ -186,22 +180,29 @@ VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, 
         (void)ChangeStorageRegister(handle, DOVRA_EECD, EECD_AUTONOMOUS_UPDATE, 0);
     }
     status = VekFirstFailure(
-        status, WriteWordsAndChecksums(handle, image, word_count, kept, current, left_out));
+        status, WriteWordsAndChecksums(handle, image, word_count, shared, current, left_out));
     uint16_t unused = 0;
-    (void)VekReadEeprom16(handle, 0, &unused);
-    ReloadSpiEeprom(handle);
+    if (handle->MacType < K30X_K330) (void)VekReadEeprom16(handle, 0, &unused);
+    if (handle->Eeprom.Kind == VEK_EEPROM_KIND_SERIAL) (void)_VekK30xReloadEeprom(handle);
     return status;
 }
 
-VEK_STATUS _VekK330WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
+}  // namespace
+
+VEK_STATUS _VekK30xKeepMacAddressWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
+                                       uint32_t word_count) {
+    SHARED_ADDRESSES unused;
+    return KeepAddresses(handle, image, word_count, &unused);
+}
+
+VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
                                     uint8_t overwrite_mac, const uint16_t* current) {
-    uint32_t kept = 0;
-    VEK_STATUS status = PrepareImage(handle, image, &word_count, overwrite_mac, &kept);
-    if (status != VEK_SUCCESS) return status;
-    (void)VekUpdateEepromSizeWord(handle, image, word_count, nullptr);
-    status = WriteWordsAndChecksums(handle, image, word_count, kept, current, kNoWord);
-    ReloadSpiEeprom(handle);
-    return status;
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (image == nullptr) return VEK_EEPROM_IMAGE_BAD;
+    SHARED_ADDRESSES shared;
+    const VEK_STATUS status =
+        overwrite_mac == 0 ? KeepAddresses(handle, image, word_count, &shared) : VEK_SUCCESS;
+    return status != VEK_SUCCESS ? status : WriteImage(handle, image, word_count, shared, current);
 }
 
 VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
@@ -223,11 +224,23 @@ VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_
                                               const uint16_t* current, uint32_t block_kinds,
                                               void* blocks, uint32_t block_count) {
     VekTraceEntry();
-    const VEK_STATUS status =
-        _VekMergeProtectedBlocks(DOVRA_PROTECTED_BLOCKS, _VekK30xHw(handle), image, current,
-                                 word_count, block_kinds, blocks, block_count);
+    if (blocks != nullptr) block_kinds = 0;
+    SHARED_ADDRESSES shared;
+    VEK_STATUS status = VEK_SUCCESS;
+    if (write == 1 && (block_kinds & ADDRESS_BLOCKS) != 0) {
+        // Unlike a merge, this leaves the image its own addresses where the adapter has none.
+        status = KeepAddresses(handle, image, word_count, &shared);
+        block_kinds &= ~ADDRESS_BLOCKS;
+    }
+    if (status == VEK_SUCCESS) {
+        status = _VekMergeProtectedBlocks(DOVRA_PROTECTED_BLOCKS, _VekK30xHw(handle), image,
+                                          current, word_count, block_kinds, blocks, block_count);
+    }
     if (status != VEK_SUCCESS || write != 1) return status;
-    return VekWriteEepromImage(handle, image, word_count, 1, current);
+    if ((block_kinds & ALTERNATE_ADDRESS_BLOCKS) != 0) {
+        shared.Alternates = FindSharedAlternates(handle, image, word_count);
+    }
+    return WriteImage(handle, image, word_count, shared, current);
 }
 
 VEK_STATUS _VekK30xBlankAlternateMacAddresses(VEK_ADAPTER_HANDLE handle) {

@@ -11,9 +11,7 @@
 
 VEK_STATUS _VekK30xWriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
                                     uint8_t overwrite_mac, const uint16_t* current);
-// These two are for the K330 and later ones.
-VEK_STATUS _VekK330WriteEepromImage(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
-                                    uint8_t overwrite_mac, const uint16_t* current);
+// For the K330 and later ones.
 VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                             uint32_t word_count, uint8_t overwrite_mac,
                                             uint16_t* buffer, uint32_t buffer_word_count);
@@ -21,6 +19,7 @@ VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t*
 // Carries the protected blocks of `current` (null: of the adapter) into the image, and with `write`
 // 1 writes it. `blocks` is null, or `block_count` of the caller's dovra_protected_block in place of
 // those of `block_kinds`; their `data` is then the caller's to free, after a failure too.
+// A write treats addresses among the `block_kinds` as _VekK30xWriteEepromImage does.
 VEK_STATUS _VekK30xWriteEepromImageKeepConfig(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                               uint32_t word_count, uint8_t write,
                                               const uint16_t* current, uint32_t block_kinds,

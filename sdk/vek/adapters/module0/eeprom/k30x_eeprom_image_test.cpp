@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <random>
 
+#include "module0/eeprom/k30x_nvm_identity.h"
 #include "module0/eeprom/k30x_storage_fixture.h"
 
 namespace {
@@ -18,6 +19,13 @@ NVM_WORDS NewImage(uint32_t count) {
     }
     if (count > 0x13) image[0x13] = 0x8000;
     return image;
+}
+
+// With the adapter's addresses, and with its protected blocks of the `kinds` if there are any.
+VEK_STATUS WriteKeeping(VEK_ADAPTER_HANDLE handle, uint32_t kinds, NVM_WORDS& image) {
+    if (kinds == 0) return VekWriteEepromImage(handle, image.data(), image.size(), 0, nullptr);
+    return VekWriteEepromImageKeepConfig(handle, image.data(), image.size(), 1, nullptr, kinds,
+                                         nullptr, 0);
 }
 
 TEST(K30xEepromImage, KeepsTheAddressesOfThePortsThatTheControllerHas) {
@@ -115,14 +123,19 @@ TEST(K30xEepromImage, AFailedWriteGivesAShadowRamItsOldWordsBack) {
 }
 
 TEST(K30xEepromImage, KeepsTheAddressThatAFailedWriteHasErased) {
-    for (const VEK_MAC_TYPE index : {K30X_K366, K30X_K461}) {
-        K30X_STORAGE_BENCH bench(index);
+    const struct {
+        VEK_MAC_TYPE index;
+        uint32_t kinds;
+    } cases[] = {{K30X_K366, 0}, {K30X_K461, 0}, {K30X_K366, 0x41}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        K30X_STORAGE_BENCH bench(c.index);
         NVM_WORDS image = bench.Read(0, 0x40);
         const FLASH_BYTES address = bench.Address();
         for (uint32_t word = 1; word < 3; ++word) {
             ASSERT_EQ(VekWriteEeprom16(bench.Handle, word, 0xFFFF), VEK_SUCCESS);
         }
-        ASSERT_EQ(VekWriteEepromImage(bench.Handle, image.data(), 0x40, 0, nullptr), VEK_SUCCESS);
+        ASSERT_EQ(WriteKeeping(bench.Handle, c.kinds, image), VEK_SUCCESS);
         EXPECT_EQ(bench.Address(), address);
     }
 }
@@ -131,21 +144,31 @@ TEST(K30xEepromImage, KeepsTheAddressThatAFailedWriteHasErased) {
 TEST(K30xEepromImage, KeepsTheNewestAddressOfTheOtherPort) {
     static VEK_ADAPTER_HANDLE other;
     static const FLASH_BYTES address = {2, 4, 6, 8, 10, 12};
-    for (const VEK_MAC_TYPE index : {K30X_K361, K30X_K330, K30X_K475}) {
-        SCOPED_TRACE(index);
-        K30X_STORAGE_BENCH bench(index, "\n" + K30xAdapterLine("0:3:0.1", K30xDeviceOf(index)));
+    const struct {
+        VEK_MAC_TYPE index;
+        uint32_t kinds;
+        uint16_t alternates;
+    } cases[] = {
+        {K30X_K361, 0, 0},   {K30X_K330, 0, 0},    {K30X_K475, 0, 0},
+        {K30X_K330, ~0u, 0}, {K30X_K475, 0x41, 0}, {K30X_K475, ~0u, 0x140},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        K30X_STORAGE_BENCH bench(c.index, "\n" + K30xAdapterLine("0:3:0.1", K30xDeviceOf(c.index)));
         other = bench.OpenAnother("0:3:0.1", kStorageFlags);
-        NVM_WORDS image = bench.Read(0, 0x90);
+        bench.SetWord(0x37, c.alternates);
+        NVM_WORDS image = bench.Read(0, 0x150);
         image[7] = 0x7707;
         bench.Handle->Table.UpdateEepromSizeWord = [](VEK_ADAPTER_HANDLE, uint16_t*, uint32_t,
                                                       uint8_t*) {
             return VekWriteMacAddressToEeprom(other, 0, address.data());
         };
-        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
-                  VEK_SUCCESS);
-        FLASH_BYTES found(6);
-        EXPECT_EQ(VekReadMacAddressFromNvm(other, 0, found.data()), VEK_SUCCESS);
-        EXPECT_EQ(found, address);
+        EXPECT_EQ(WriteKeeping(bench.Handle, c.kinds, image), VEK_SUCCESS);
+        for (const uint32_t kind : {K30X_ADDRESS_OWN, K30X_ADDRESS_ALTERNATE}) {
+            FLASH_BYTES found(6);
+            EXPECT_EQ(VekReadMacAddressFromNvm(other, kind, found.data()), VEK_SUCCESS);
+            EXPECT_EQ(found, address) << kind;
+        }
         EXPECT_EQ(bench.Read(7, 1)[0], 0x7707);
         EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
     }

@@ -169,8 +169,11 @@ VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS VekUpdateAllEepromChecksums(VEK_ADAPTER_HANDLE handle) {
+    VEK_STATUS status = VekUpdateManageabilityChecksums(handle, nullptr, 0);
+    // They are calculated from words that may have been misread.
+    if (status == VEK_SUCCESS) status = VekVerifyManageabilityChecksums(handle, nullptr, 0);
     // An EEPROM without manageability areas fails here, and needs its own checksum all the same.
-    (void)VekUpdateManageabilityChecksums(handle, nullptr, 0);
+    if (status != VEK_SUCCESS) (void)VekUpdateManageabilityChecksums(handle, nullptr, 0);
     return VekUpdateEepromChecksum(handle);
 }
 

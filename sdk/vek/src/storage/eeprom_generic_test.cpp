@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "storage/flash_fixture.h"
 #include "testing/empty_adapter_fixture.h"
@@ -188,6 +189,27 @@ TEST(ManageabilityChecksums, ComeBeforeTheEepromsOwnWhichDoesNotDependOnThem) {
         };
         EXPECT_EQ(VekUpdateAllEepromChecksums(board.Handle), VEK_SUCCESS);
         EXPECT_EQ(board.Words[0x3F], erased ? image[kChecks[2].word] : kChecks[2].value);
+    }
+}
+
+TEST(ManageabilityChecksums, AreUpdatedAgainAfterAFailedAccessOrAWrongReading) {
+    static decltype(VEK_ADAPTER_FUNCTION_TABLE::ReadEeprom16) read;
+    static bool is_misread;
+    for (uint32_t n = 0;; n++) {
+        BOARD_WITH_WORDS board(ImageWithAreas());
+        board.Handle->Table.VerifyOrUpdateManageabilityChecksums = kChecks[2].run;
+        board.Handle->Table.UpdateEepromChecksum = [](VEK_ADAPTER_HANDLE) { return VEK_SUCCESS; };
+        read = std::exchange(board.Handle->Table.ReadEeprom16,
+                             [](VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
+                                 const VEK_STATUS status = read(handle, word, value);
+                                 if (word == 0x302 && std::exchange(is_misread, false)) *value ^= 1;
+                                 return status;
+                             });
+        is_misread = n == 0;
+        board.FailingAccess = n;
+        EXPECT_EQ(VekUpdateAllEepromChecksums(board.Handle), VEK_SUCCESS);
+        EXPECT_EQ(board.Words[kChecks[2].word], kChecks[2].value) << n;
+        if (board.FailingAccess != 0) break;
     }
 }
 

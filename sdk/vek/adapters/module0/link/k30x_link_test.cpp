@@ -141,6 +141,22 @@ TEST(K30xLink, AModuleThatIsPluggedInLaterIsSeenAfterAReset) {
     }
 }
 
+TEST(K30xLink, ACopperPortHasItAgainAfterATurnAsSerdes) {
+    for (const uint16_t device :
+         {VEK_DEVICE_K330_T1, VEK_DEVICE_K475_T1, VEK_DEVICE_K476_T1, VEK_DEVICE_K461_T1}) {
+        SCOPED_TRACE(testing::Message() << std::hex << device);
+        K30X_OPEN_BENCH bench(device);
+        const uint32_t copper = VekGetLinkMode(bench.Handle);
+        for (const uint32_t mode : {uint32_t{VEK_LINK_MODE_SERDES}, copper}) {
+            ASSERT_EQ(VekSetLinkMode(bench.Handle, mode), VEK_SUCCESS);
+            ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        }
+        const VEK_LINK_STATE state = SettledState(bench.Handle);
+        EXPECT_EQ(state.LinkEstablished, 1);
+        EXPECT_EQ(state.MediaType, VEK_MEDIA_COPPER);
+    }
+}
+
 TEST(K30xLink, NoLostRequestTakesItForGood) {
     const struct {
         uint16_t device;

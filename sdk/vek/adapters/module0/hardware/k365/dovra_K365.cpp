@@ -415,11 +415,18 @@ dovra_status dovra_get_media_type_K365(dovra_hw* hw) {
 
 void dovra_look_for_module_K365(dovra_hw* hw) {
     VekTraceEntry();
-    const dovra_dev_spec_K365& port = hw->dev_spec.K365;
+    dovra_dev_spec_K365& port = hw->dev_spec.K365;
     const uint32_t control = dovra_read_reg(hw, DOVRA_CTRL_EXT);
     if (port.sfp_module_present || !HasCage(hw, GetBits(control, DOVRA_CTRL_EXT_LINK_MODE))) return;
+    const bool sgmii_active = port.sgmii_active;
+    const dovra_media_type media = hw->phy.media_type;
     (void)dovra_get_media_type_K365(hw);
-    if (!port.sfp_module_present) return;
+    if (!port.sfp_module_present) {
+        // A copper port looks like an empty cage while its link mode is SerDes.
+        port.sgmii_active = sgmii_active;
+        hw->phy.media_type = media;
+        return;
+    }
     InstallLinkSetUp(hw);
     dovra_init_phy_ops_generic(hw);
     hw->phy.ops.init_phy_params = dovra_init_phy_params_K365;

@@ -126,6 +126,11 @@ VEK_STATUS TestKinds(TULM_ADAPTER_NODE* adapter) {
         const VEK_STATUS status = TestKind(adapter, kind, packet);
         if (status != VEK_SUCCESS) result = status;
     }
+    // The first of a table's entries is the adapter's own address, which 1 GbE takes from there at
+    // the next reset. Without a table this would add a filter.
+    if (VekGetReceiveAddressCount(adapter->VekHandle) != 0) {
+        (void)VekWriteReceiveAddress(adapter->VekHandle, 0, adapter->MacAddress);
+    }
     return result;
 }
 

@@ -44,6 +44,11 @@ struct FEATURE_BENCH : ENGINE_BENCH {
         return TulmPerformDiagnosticTest(Adapter, nullptr, 0, test, &Stop, nullptr, nullptr);
     }
     uint64_t Sent() const { return Adapter->Statistics.PacketsSent; }
+    std::vector<uint8_t> Address() const {
+        std::vector<uint8_t> address(6);
+        RequireSuccess(VekReadAdapterMacAddress(Handle, address.data()), "reading the address");
+        return address;
+    }
 };
 
 struct FEATURE_TEST {
@@ -85,6 +90,7 @@ using OffloadOrFilterTest = testing::TestWithParam<FEATURE_TEST>;
 
 TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     FEATURE_BENCH bench(GetParam().Family);
+    const std::vector<uint8_t> own = bench.Address();
     const TRACE_RECORDER trace(VEK_TRACE_ERROR);
     EXPECT_EQ(bench.Run(GetParam().Id), VEK_SUCCESS) << trace.Text();
     if (GetParam().Packets != 0) {
@@ -93,6 +99,8 @@ TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
     EXPECT_EQ(VekGetEnabledOffloads(bench.Handle) & ~kOffloadsAfterReset, 0u);
     EXPECT_EQ(TulmIsTestInProgress(bench.Adapter), TULM_STATE_IDLE);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(bench.Address(), own);
 }
 
 // The first callback comes while the test waits for its link.

@@ -259,6 +259,11 @@ TEST(K461ShadowRam, PassesOnlyWithTheAddressBackInTheFlash) {
         const VEK_STATUS status = _TulmK461TestShadowRam(bench.Adapter);
         if (!step.Disarm()) {
             EXPECT_EQ(status, VEK_SUCCESS);
+            StartTraffic(bench.Handle);
+            (void)VekSetTransmitUnit(bench.Handle, 1);
+            (void)VekSetReceiveUnit(bench.Handle, 1);
+            EXPECT_TRUE(bench.HasLink());
+            ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
         }
         if (trace.Has("MAC address recovery failed")) {
             ++failed_recoveries;

@@ -359,6 +359,7 @@ bool ShadowRamWorks(VEK_ADAPTER_HANDLE handle) {
     // One lost request must not cost the adapter its address.
     if (!restored) (void)RestoreAddressWord(handle, saved);
     ResetDevice(handle);
+    (void)VekResetAdapter(handle);  // which sets the rings up again
     return passed && restored;
 }
 

@@ -321,6 +321,8 @@ VEK_STATUS _VekLorvexAllocateReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle,
     }
     const VEK_STATUS status = _VekLorvexTakeOverReceiveResources(handle, target, source);
     if (status != VEK_SUCCESS) return status;
+    // Else the source would go on writing into a ring that the target fills, and may free.
+    (void)_VekLorvexDisableRxQueue(handle, source);
     _VekLorvexSetupReceiveQueue(handle, target);
     VekStoreShared(_VekLorvexInterface(handle)->CurrentRxQueue, target);
     return VEK_SUCCESS;

@@ -142,6 +142,11 @@ TEST(LorvexRingResources, AReceiveRingMovesToAnotherQueue) {
     EXPECT_EQ(ModelRegister(bench.Device, 0x10C0), static_cast<uint32_t>(before.ring_physical));
     ASSERT_EQ(VekAllocateReceiveResourcesPerQueue(handle, 0, 3), VEK_SUCCESS);
     ExpectFramesTravel(handle, handle, {.Frames = 100});
+
+    // The controller still steers frames to the first queue. The bench looks for stray accesses.
+    ASSERT_EQ(VekAllocateReceiveResourcesPerQueue(handle, 3, 0), VEK_SUCCESS);
+    ASSERT_EQ(VekFreeReceiveResources(handle), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(handle, TestFrame(60)), VEK_SUCCESS);
 }
 
 TEST(LorvexBlast, TheLayoutFollowsFromSizeAndCountOrTheDefaultOneStays) {

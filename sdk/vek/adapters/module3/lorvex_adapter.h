@@ -42,7 +42,6 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     bool FlashOwnedForLines;
     bool FlashLinesRequested;
     uint32_t ImageUpdates;  // begun and not ended, one inside the other
-    bool AwaitedUpdateInVain;
 };
 
 // The caller has validated the handle. Null after an opening that failed early.

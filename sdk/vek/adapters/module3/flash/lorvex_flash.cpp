@@ -42,8 +42,13 @@ constexpr uint32_t LAST_SECTOR = 511;
 constexpr uint32_t FLOP = 0x1'013C;
 constexpr BIT_FIELD FLOP_ERASE_PART = Bits(15, 8);
 
-constexpr BIT_FIELD SETUP_RESET_PHY = Bits(6, 6);    // mac_regs->flash_setup
-constexpr BIT_FIELD SYNC_IMAGE_UPDATE = Bits(9, 9);  // mac_regs->firmware_sync
+constexpr BIT_FIELD SETUP_RESET_PHY = Bits(6, 6);  // mac_regs->flash_setup
+
+// mac_regs->firmware_sync
+constexpr BIT_FIELD SYNC_IMAGE_UPDATE = Bits(9, 9);
+// A driver, the hardware or the firmware owns the NVM, or a driver writes it through the host
+// interface. Its ownership may be gone by then: others drop one that lasts for a second.
+constexpr uint32_t SYNC_NVM_IN_USE = 0x31 | LORVEX_RESOURCE_HOST_INTERFACE;
 
 // The window shares its resource with the registers; a clear bit takes their room off the flash.
 // The word of the NVM that the first register is loaded from has the same bits.
@@ -72,8 +77,9 @@ constexpr uint32_t kSectorsPerTurn = 4;
 constexpr uint32_t kOwnershipTries = 10;
 constexpr uint32_t kOwnershipPauseUs = 800'000;
 constexpr uint32_t kUpdatePollUs = 100'000;
-constexpr uint32_t kUpdatePolls = 600;
-constexpr uint32_t kUpdatePollsForAddress = 20;
+constexpr uint32_t kPollsOfDeadUpdate = 21;  // two seconds
+constexpr uint32_t kUpdatePolls = kPollsOfDeadUpdate + 1;
+constexpr uint32_t kPatientUpdatePolls = 600;
 constexpr uint32_t kPhyStartMs = 1'000;
 
 constexpr VEK_DEBUG_MASK TRACE_SETUP = VEK_TRACE_FLASH | VEK_TRACE_INIT;
@@ -203,8 +209,19 @@ VEK_STATUS EraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t end)
 
 // ---- The mark of an update
 
+// Takes away the mark of a program that was killed: one under which nobody used the NVM at so many
+// polls in a row. Whoever polls next, of all that wait, sets his own.
+VEK_STATUS JudgeMark(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t value,
+                     uint32_t* idle_polls) {
+    *idle_polls = (value & SYNC_NVM_IN_USE) == 0 ? *idle_polls + 1 : 0;
+    if (*idle_polls == kPollsOfDeadUpdate) {
+        (void)VekWriteMacRegister32(handle, reg, PutBits(value, SYNC_IMAGE_UPDATE, 0));
+    }
+    return VEK_OTHER_UPDATE_IN_PROGRESS;
+}
+
 // The register also holds everybody's resources, and merely reading it takes its lock.
-VEK_STATUS TryToMark(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS TryToMark(VEK_ADAPTER_HANDLE handle, uint32_t* idle_polls) {
     lorvex_hw* hw = _VekLorvexHw(handle);
     if (lorvex_get_swfw_sync_semaphore(hw) != LORVEX_SUCCESS) return VEK_TIMEOUT;
     const uint32_t reg = hw->mac_regs->firmware_sync;
@@ -212,7 +229,7 @@ VEK_STATUS TryToMark(VEK_ADAPTER_HANDLE handle) {
     VEK_STATUS status = ReadLive(handle, reg, &value);
     if (status == VEK_SUCCESS) {
         status = GetBits(value, SYNC_IMAGE_UPDATE) != 0
-                     ? VEK_OTHER_UPDATE_IN_PROGRESS
+                     ? JudgeMark(handle, reg, value, idle_polls)
                      : VekWriteMacRegister32(handle, reg, PutBits(value, SYNC_IMAGE_UPDATE, 1));
     }
     lorvex_release_swfw_sync_semaphore(hw);
@@ -223,8 +240,9 @@ VEK_STATUS BeginUpdate(VEK_ADAPTER_HANDLE handle, uint32_t polls) {
     uint32_t& updates = _VekLorvexInterface(handle)->ImageUpdates;
     VEK_STATUS status = VEK_SUCCESS;
     if (updates == 0) {
+        uint32_t idle_polls = 0;
         (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kUpdatePollUs, [&] {
-            status = TryToMark(handle);
+            status = TryToMark(handle, &idle_polls);
             return status != VEK_OTHER_UPDATE_IN_PROGRESS;
         });
     }
@@ -425,7 +443,7 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
     // The other update may itself be waiting for the flash.
-    return BeginUpdate(handle, OwnsFlash(handle) ? 1 : kUpdatePollsForAddress);
+    return BeginUpdate(handle, OwnsFlash(handle) ? 1 : kUpdatePolls);
 }
 
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
@@ -439,11 +457,7 @@ VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle) {
     if (handle->MacType < VEK_MAC_V344) return VEK_NOT_IMPLEMENTED;
-    if (OwnsFlash(handle)) return _VekLorvexBeginImageUpdate(handle);
-    bool& in_vain = _VekLorvexInterface(handle)->AwaitedUpdateInVain;
-    const VEK_STATUS status = BeginUpdate(handle, in_vain ? 1 : kUpdatePolls);
-    in_vain = status == VEK_OTHER_UPDATE_IN_PROGRESS;
-    return status;
+    return BeginUpdate(handle, OwnsFlash(handle) ? 1 : kPatientUpdatePolls);
 }
 
 VEK_STATUS _VekLorvexFlashWriteEnable(VEK_ADAPTER_HANDLE handle) {

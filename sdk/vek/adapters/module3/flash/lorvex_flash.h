@@ -48,7 +48,8 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle);
 
 // Tells other programs, and the other port, that the free area or the shadow RAM is being written.
 // VEK_OTHER_UPDATE_IN_PROGRESS: one of them has said so for two seconds, which is longer than an
-// address takes, and nothing is to be ended. Who owns the flash does not wait.
+// address takes, and nothing is to be ended. When nobody has used the NVM all that time, its
+// program was killed, and does not count. Who owns the flash does not wait.
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle);
 
@@ -61,9 +62,8 @@ VEK_STATUS WithImageUpdate(VEK_ADAPTER_HANDLE handle, Work work) {
     return VekFirstFailure(status, _VekLorvexEndImageUpdate(handle));
 }
 
-// _VekLorvexBeginImageUpdate for work that can wait for another's update: a minute at most, and
-// only once, since a program that was killed leaves its mark behind. After a failure the work
-// begins without a mark.
+// _VekLorvexBeginImageUpdate for work that can wait for another's update: a minute at most. After a
+// failure the work begins without a mark.
 VEK_STATUS _VekLorvexAwaitImageUpdate(VEK_ADAPTER_HANDLE handle);
 
 // Runs `work`, which reads words of a shadow RAM and writes what depends on them, while no other

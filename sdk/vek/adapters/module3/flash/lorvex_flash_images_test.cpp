@@ -222,8 +222,7 @@ TEST(LorvexFlashImages, TheOtherPortOfAV344WaitsForTheWholeImage) {
     for (const uint32_t word : {4, 5}) PutWord(&image, word, 0xFFFF);
     const auto try_other = [](uint64_t, uint64_t) {
         if (refusals == 2) return;  // the last report comes when all is done
-        uint8_t byte = 0;
-        refusals += VekUpdateFlashModule(other, 15, &byte, 1) == VEK_OTHER_UPDATE_IN_PROGRESS;
+        refusals += LorvexUpdateModuleAtOnce(other, 15, {0}) == VEK_OTHER_UPDATE_IN_PROGRESS;
     };
     EXPECT_EQ(VekWriteSharedFlashImageEx(bench.Handle, image.data(), image.size(), 0, try_other),
               VEK_SUCCESS);
@@ -244,8 +243,7 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
         for (const uint32_t word : {4, 5}) PutWord(&image, word, 0xFFFF);
         bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t first,
                                                      uint32_t count, const uint16_t* words) {
-            uint8_t byte = 0;
-            answer = VekUpdateFlashModule(other, 15, &byte, 1);
+            answer = LorvexUpdateModuleAtOnce(other, 15, {0});
             return _VekLorvexWriteEepromBuffer16(handle, first, count, words);
         };
         EXPECT_EQ(Write(bench, image), VEK_SUCCESS);
@@ -278,8 +276,8 @@ TEST(LorvexFlashImages, TheOtherPortWaitsForTheShadowRam) {
                   }),
                   1'000u);
         EXPECT_EQ(VekReleaseFlashOwnership(bench.Handle), VEK_SUCCESS);
-        // The others wait, but for the mark of a program that was killed only once.
-        EXPECT_GE(milliseconds_of_address(), 59'000u);
+        // The others take the mark over when nobody has used the NVM for two seconds.
+        EXPECT_EQ(milliseconds_of_address() / 1'000, 2u);
         EXPECT_LT(milliseconds_of_address(), 1'000u);
         EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
     }

@@ -3,15 +3,21 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "adapter.h"
+#include "module3/flash/lorvex_flash.h"
 #include "module3/flash/lorvex_storage_fixture.h"
+#include "module3/hardware/common/lorvex_registers.h"
+#include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
 namespace {
 
+constexpr uint32_t RESOURCES = 0x10160;
 constexpr uint32_t kSizeOfV345 = 0x1'0000;
 
 // A firmware that the model accepts, and in which a V344's checksum walk finds nothing to do.
@@ -194,7 +200,7 @@ TEST(LorvexFlashModules, OneUpdateAtATime) {
     static VEK_STATUS others;
     static const auto try_other = [] {
         BYTE_LIST firmware = NewFirmware(0x200);
-        others = VekUpdateFlashModule(other, 15, firmware.data(), firmware.size());
+        others = LorvexUpdateModuleAtOnce(other, 15, firmware);
     };
     for (const auto& [device, pointer_word] : {std::pair{kLorvexV344, 15u}, {kLorvexV345, 58}}) {
         SCOPED_TRACE(device);
@@ -246,16 +252,41 @@ TEST(LorvexFlashModules, NothingIsErasedForAnUpdateThatCannotWork) {
     }
 }
 
-TEST(LorvexFlashModules, AnUpdateOfAnotherProgramOrARefusalOfTheFirmwareStopsIt) {
-    constexpr uint32_t RESOURCES = 0x10160;
+TEST(LorvexFlashModules, AnUpdateGivesWayToAProgramAtWorkAndNotToOneThatWasKilled) {
+    for (const auto& [device, used] : {std::pair{kLorvexV344, LORVEX_RESOURCE_EEPROM},
+                                       {kLorvexV345, LORVEX_RESOURCE_HOST_INTERFACE}}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        VEK_ADAPTER_HANDLE other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+        const BYTE_LIST before = bench.Flash();
+        ASSERT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
+        std::atomic<bool> is_on_clock = false;
+        std::thread worker([&, used = used] {
+            for (uint32_t i = 0; i < 3; ++i) {
+                VekDelayMilliseconds(1'200);
+                EXPECT_EQ(lorvex_acquire_swfw_semaphore(_VekLorvexHw(other), used), LORVEX_SUCCESS);
+                is_on_clock = true;
+                VekDelayMilliseconds(500);
+                lorvex_release_swfw_semaphore(_VekLorvexHw(other), used);
+            }
+        });
+        while (!is_on_clock) {
+        }
+        EXPECT_EQ(Update(bench, 15, NewFirmware(64)), VEK_OTHER_UPDATE_IN_PROGRESS);
+        MachineAway(true);
+        worker.join();
+        MachineAway(false);
+        EXPECT_TRUE(bench.Flash() == before);
+        EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0x200u);
+
+        EXPECT_EQ(Update(bench, 15, NewFirmware(64)), VEK_SUCCESS);
+        EXPECT_TRUE(bench.HoldsNothing());
+    }
+}
+
+TEST(LorvexFlashModules, ARefusalOfTheFirmwareStopsAnUpdate) {
     LORVEX_STORAGE_BENCH bench(kLorvexV345);
     const WORD_LIST before = bench.Words();
-    ModelSetRegister(bench.Device, RESOURCES, 0x200);
-    EXPECT_EQ(Update(bench, 15, NewFirmware(64)), VEK_OTHER_UPDATE_IN_PROGRESS);
-    EXPECT_EQ(bench.Module(64, 64), BYTE_LIST(64, 0xFF));
-    EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0x200u);
-
-    ModelSetRegister(bench.Device, RESOURCES, 0);
     MachineClearLog();
     EXPECT_EQ(Update(bench, 15, LorvexPattern(64, 1)), VEK_IMAGE_AUTHENTICATION_FAILED);
     EXPECT_NE(std::ranges::count(LoggedWritesTo(RESOURCES), 0x8000'0601), 0);

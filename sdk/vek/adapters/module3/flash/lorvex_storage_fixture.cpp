@@ -3,6 +3,7 @@
 #include "adapter.h"
 #include "module3/eeprom/lorvex_eeprom_access.h"
 #include "module3/lorvex_adapter.h"
+#include "storage/flash_transfer.h"
 
 namespace {
 
@@ -89,4 +90,9 @@ void LorvexFailWordRead(VEK_ADAPTER_HANDLE handle, uint32_t word) {
         if (at == g_unreadable_word) return VEK_EEPROM_READ_FAILED;
         return _VekLorvexReadEeprom16(adapter, at, value);
     };
+}
+
+VEK_STATUS LorvexUpdateModuleAtOnce(VEK_ADAPTER_HANDLE handle, uint32_t module, BYTE_LIST data) {
+    return WithFlashToChange(
+        handle, [&] { return VekUpdateFlashModule(handle, module, data.data(), data.size()); });
 }

@@ -43,3 +43,5 @@ struct LORVEX_STORAGE_BENCH : LORVEX_OPEN_BENCH {
 void LorvexFailWordWrite(VEK_ADAPTER_HANDLE handle, uint32_t n);
 // Every read of this word through its slot fails.
 void LorvexFailWordRead(VEK_ADAPTER_HANDLE handle, uint32_t word);
+// Does not wait for the end of another update, for it owns the flash.
+VEK_STATUS LorvexUpdateModuleAtOnce(VEK_ADAPTER_HANDLE handle, uint32_t module, BYTE_LIST data);

@@ -10,6 +10,7 @@ namespace {
 constexpr uint32_t kPollUs = 100'000;
 constexpr uint32_t kSectorPolls = 100;
 constexpr uint32_t kChipPolls = 600;
+constexpr uint32_t kSmallestSector = 4096;  // of all parts
 
 VEK_STATUS EraseChip(SERIAL_BUS* bus) {
     SerialEnableWriting(bus);
@@ -76,6 +77,15 @@ VEK_STATUS _VekCheckFlashErased(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint
     });
 }
 
+VEK_STATUS _VekCheckFlashPartErased(VEK_ADAPTER_HANDLE handle) {
+    VEK_STATUS status = VEK_SUCCESS;
+    for (uint32_t at = 0; at < handle->Flash.FlashDeviceSize && status == VEK_SUCCESS;
+         at += kSmallestSector) {
+        status = _VekCheckFlashErased(handle, at, sizeof(uint32_t));
+    }
+    return status;
+}
+
 VEK_STATUS _VekSerialFlashEraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t offset,
                                        uint32_t length) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_TIMEOUT;
@@ -132,6 +142,6 @@ VEK_STATUS _VekSerialFlashEraseEntireFlashImage(VEK_ADAPTER_HANDLE handle) {
         const VEK_STATUS status = flash.ChipEraseOpcode != 0
                                       ? WithSerialBusForWriting(handle, EraseChip)
                                       : _VekSerialFlashEraseForLength(handle, size);
-        return status != VEK_SUCCESS ? status : _VekCheckFlashErased(handle, 0, size);
+        return status != VEK_SUCCESS ? status : _VekCheckFlashPartErased(handle);
     });
 }

@@ -198,8 +198,11 @@ VEK_STATUS RunEraseEngine(VEK_ADAPTER_HANDLE handle, uint32_t command) {
 VEK_STATUS EraseSectors(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t end) {
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t sector = first; sector < end && status == VEK_SUCCESS; sector++) {
-        status = VekTraceFailure(_VekLorvexEraseFlashSector(handle, sector), TRACE_ERROR,
-                                 "Unable to erase sector %x!\n", sector);
+        status = _VekLorvexEraseFlashSector(handle, sector);
+        if (status == VEK_SUCCESS) {
+            status = _VekCheckFlashErased(handle, sector * LORVEX_SECTOR_SIZE, LORVEX_SECTOR_SIZE);
+        }
+        (void)VekTraceFailure(status, TRACE_ERROR, "Unable to erase sector %x!\n", sector);
         if (status == VEK_SUCCESS && sector != 0 && sector % kSectorsPerTurn == 0) {
             status = LetFirmwareAtFlash(handle);
         }
@@ -491,7 +494,7 @@ VEK_STATUS _VekLorvexEraseFlashImage(VEK_ADAPTER_HANDLE handle) {
     return WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
         const VEK_STATUS status = _VekLorvexEraseFlashSector(handle, LORVEX_ALL_SECTORS);
         if (status != VEK_SUCCESS) return status;
-        return _VekCheckFlashErased(handle, 0, handle->Flash.FlashDeviceSize);
+        return _VekCheckFlashPartErased(handle);
     });
 }
 
@@ -509,8 +512,7 @@ VEK_STATUS _VekLorvexEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset
     const VEK_STATUS status =
         WithFlashOwnership(handle, VEK_FLASH_OWNERSHIP_WRITE, FLASH_OWNERSHIP::REQUIRED, [&] {
             granted = true;
-            const VEK_STATUS erased = EraseSectors(handle, first, end);
-            return erased != VEK_SUCCESS ? erased : _VekCheckFlashErased(handle, offset, length);
+            return EraseSectors(handle, first, end);
         });
     if (!granted) VekDebugPrint(TRACE_ERROR, "Unable to acquire access!\n");
     return status;

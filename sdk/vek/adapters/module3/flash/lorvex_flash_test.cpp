@@ -247,6 +247,14 @@ TEST(LorvexFlash, TheEngineErasesWholeSectorsInsideThePart) {
     EXPECT_TRUE(bench.Flash() == BYTE_LIST(1024 * KB, 0xFF));
 }
 
+TEST(LorvexFlash, AnUnlockedPartIsErasedInSeconds) {
+    LORVEX_STORAGE_BENCH bench(kLorvexV345, "locked=0");
+    FillFlash(bench);
+    EXPECT_LT(MillisecondsOf([&] { EXPECT_EQ(VekEraseFlashImage(bench.Handle), VEK_SUCCESS); }),
+              5'000u);
+    EXPECT_TRUE(bench.Flash() == BYTE_LIST(2048 * KB, 0xFF));
+}
+
 TEST(LorvexFlash, NothingIsErasedForARegionThatRunsOutOfTheEnginesReach) {
     LORVEX_STORAGE_BENCH bench(kLorvexV344, "flash=4096");
     FillFlash(bench);

@@ -10,7 +10,7 @@ namespace {
 constexpr VEK_CAPABILITY_MASK kRewritingOffloads =
     VEK_CAPABILITY_TSO | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_IPV4_CHECKSUM;
 constexpr uint32_t kVlanIds = 4096;
-constexpr uint32_t kToleratedMissingCycles = 10;  // of the offload form
+constexpr uint32_t kToleratedMissingCycles = 10;
 constexpr uint32_t kBatchPackets = 8;
 
 struct CYCLE_END {
@@ -22,6 +22,7 @@ struct CYCLE_END {
 struct RUN : LOCK_STEP_RUN {
     // The last failure, but for a failed receive call, which no form reports.
     VEK_STATUS Failure = _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED);
+    // Without our packet: of the offload form in all, of the tolerant one in a row.
     uint32_t MissingCycles = 0;
     int64_t BurstBytes = 0;  // what the last burst sent
 
@@ -143,8 +144,10 @@ CYCLE_END TolerantCycle(RUN& run) {
         return {run.GiveUp(0), !parameters->ContinueOnMissingPacket};
     if (status == TULM_PACKET_VALIDATION_FAILED) {
         Trace("Unexpected packet detected, possibly MNG packet. Ignoring");
-        return {VEK_SUCCESS};
+        if (++run.MissingCycles <= kToleratedMissingCycles) return {VEK_SUCCESS};
+        return {run.GiveUp(0), true};
     }
+    run.MissingCycles = 0;
     if (!parameters->VerifyReceiveData ||
         _TulmComparePacketData(adapter, run.Frame, length, source.Packet, source.Length,
                                parameters->PacketVerifyPercentage)) {

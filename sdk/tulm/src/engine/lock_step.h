@@ -15,7 +15,7 @@ TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStep;
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepEx;
 // Expects the segments of each packet where the hardware cuts it.
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepWithTxOffload;
-// A cycle that brings only frames for others counts as good.
+// A cycle that brings only frames for others counts as good, unless ten before it did the same.
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepWithMngTolerance;
 // Sends eight packets before it takes them back, on the queue of the same number; or hands over to
 // the offload form. The names are for the trace, and source.Packet is not used.

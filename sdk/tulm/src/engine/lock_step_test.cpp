@@ -109,6 +109,24 @@ TEST(LockStep, ARunThatGoesOnAfterFailuresEndsWithItsLastCycle) {
     EXPECT_EQ(bench.Adapter->Statistics.PacketsSent, 3u + 11);
 }
 
+TEST(LockStep, TheTolerantFormEndsAfterElevenCyclesThatBroughtForeignFramesOnly) {
+    const struct {
+        uint64_t returned;  // each packet of this number
+        VEK_STATUS status;
+        const char* counts;
+    } cases[] = {{11, VEK_SUCCESS, "22 2 2 0"}, {12, TULM_PACKET_NOT_RECEIVED, "11 0 0 0"}};
+    for (const auto& c : cases) {
+        ENGINE_BENCH bench;
+        bench.ConnectStation([&, count = 0u](const TEST_FRAME& frame) mutable {
+            bench.Inject(++count % c.returned == 0 ? frame : FrameTo(kForeignAddress));
+        });
+        TULM_TXRX_PARAMETERS parameters = TestPackets(2);
+        parameters.PacketsToReceive = 2;
+        EXPECT_EQ(RunForm(bench, TOLERANT, parameters), c.status);
+        EXPECT_EQ(bench.Counts(), c.counts);
+    }
+}
+
 TEST(LockStep, AStopEndsABurstBehindThePacketOnItsWay) {
     ENGINE_BENCH bench;
     bench.ConnectStation([&](const TEST_FRAME& frame) {

@@ -52,6 +52,17 @@ VEK_STATUS PassedIfAbsent(VEK_STATUS status) {
     return status == VEK_NOT_IMPLEMENTED ? VEK_SUCCESS : status;
 }
 
+// An adapter whose registers are reached through configuration space has no way to its table. With
+// MSI-X on, the controller would write to address 0.
+VEK_STATUS RunMsiXTest(TULM_ADAPTER_NODE* adapter) {
+    uint32_t first = 0;
+    if (adapter != nullptr && adapter->Functions.TestMsiXInterrupts != nullptr &&
+        VekReadAuxiliaryRegister32(adapter->VekHandle, 0, &first) != VEK_SUCCESS) {
+        return VEK_FEATURE_NOT_SUPPORTED;
+    }
+    return RunTest(adapter, &SLOTS::TestMsiXInterrupts);
+}
+
 // The family names the test among the adapter's, but has no operation to run it with.
 bool HasUntestableAlarms(TULM_ADAPTER_NODE* adapter) {
     return adapter->Functions.TestFanFailure == nullptr &&
@@ -194,7 +205,7 @@ VEK_STATUS TulmTestInterrupt(TULM_ADAPTER_NODE* adapter) {
 
 VEK_STATUS TulmTestMsiXInterrupts(TULM_ADAPTER_NODE* adapter) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nMSIx Interrupt Test Beginning\n");
-    return TraceResult("MSIx Interrupt Test ending", RunTest(adapter, &SLOTS::TestMsiXInterrupts));
+    return TraceResult("MSIx Interrupt Test ending", RunMsiXTest(adapter));
 }
 
 VEK_STATUS TulmTestFlashSecurity(TULM_ADAPTER_NODE* adapter) {

@@ -7,7 +7,9 @@
 #include "machine/kit/inspect.h"
 #include "machine/kit/message_defects.h"
 #include "machine/model.h"
+#include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
+#include "tulm/tests.h"
 
 namespace {
 
@@ -66,6 +68,14 @@ TEST(MsiMode, AControlWordThatDoesNotChangeIsTriedFiveTimes) {
     EXPECT_EQ(trace.Count(" MsgControl word didnt write"), 5u);
     EXPECT_EQ(MachinePeekConfig(bench.Device, kMsix, 4) >> 31, 1u);
     _TulmFreeInterruptTest(bench.Adapter);
+}
+
+TEST(MsiXTest, LeavesMsiXOffWhereItsTableCannotBeReached) {
+    ENGINE_BENCH bench("dovra device=0x4700", 1, "",
+                       kTrafficFlags | VEK_INIT_REGISTERS_BY_CONFIG_SPACE);
+    MachineClearLog();
+    EXPECT_EQ(TulmTestMsiXInterrupts(bench.Adapter), VEK_FEATURE_NOT_SUPPORTED);
+    EXPECT_TRUE(LOG_VIEW().Only(MACHINE_CONFIG_WRITE).At({kMsix}).Rows.empty());
 }
 
 }  // namespace

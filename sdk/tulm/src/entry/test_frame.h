@@ -134,3 +134,24 @@ inline VEK_STATUS ReadLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SE
 inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
 }
+
+// Puts back the loopback that the port's link settings named when it was made. For tests of the
+// families whose loopback outlives a reset of the adapter.
+struct SAVED_LOOPBACK {
+    explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
+        VEK_LINK_SETTINGS settings;
+        (void)ReadLinkSettings(adapter, &settings);
+        Mode = settings.LoopbackMode;
+    }
+    ~SAVED_LOOPBACK() {
+        VEK_LINK_SETTINGS settings;
+        (void)ReadLinkSettings(Adapter, &settings);
+        if (settings.LoopbackMode == Mode) return;
+        settings.LoopbackMode = Mode != TULM_LOOPBACK_UNCHANGED ? Mode : TULM_LOOPBACK_NONE;
+        ApplyLinkSettings(Adapter, &settings);
+    }
+    SAVED_LOOPBACK(const SAVED_LOOPBACK&) = delete;
+
+    const TULM_ADAPTER_NODE* const Adapter;
+    uint32_t Mode;
+};

@@ -22,7 +22,17 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
         MachineConnect(Device, Device);
         if (status != VEK_SUCCESS)
             failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
-        if (!HasLink()) failures += std::to_string(test) + ": leaves the port without link\n";
+        if (!HasLink() || !ReachesStation())
+            failures += std::to_string(test) + ": leaves the port cut off\n";
     }
     return failures;
+}
+
+bool BRENQ_DIAGNOSTICS_BENCH::ReachesStation() {
+    bool reached = false;
+    ConnectStation([&](const TEST_FRAME&) { reached = true; });
+    StartTraffic(Handle);
+    RequireSuccess(SendTestFrame(Handle, TestFrame(100)), "sending a frame");
+    MachineConnect(Device, Device);
+    return reached;
 }

@@ -3,6 +3,7 @@
 #include "adapters/adapter_fixture.h"
 #include "families/listed_tests_fixture.h"
 #include "machine/model.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_adapter.h"
 #include "module5/diagnostics/brenq_diagnostics_fixture.h"
 #include "module5/traffic/brenq_traffic_fixture.h"
@@ -183,6 +184,34 @@ TEST(BrenqDiagnostics, RegistersThatReadAllOnesEndEveryTest) {
     const TEST_IDS tests = bench.Listed();
     MachinePokeConfig(bench.Device, 4, 2, 0);  // the function no longer answers
     for (const uint32_t test : tests) EXPECT_NE(bench.Run(test), VEK_SUCCESS) << test;
+}
+
+TEST(BrenqDiagnostics, ATestPutsBackTheLoopbackThatItFound) {
+    BRENQ_DIAGNOSTICS_BENCH bench;
+    const struct {
+        uint32_t test, found, left;
+        bool loses_frames = false;
+        VEK_STATUS status = VEK_SUCCESS;
+    } cases[] = {
+        {TULM_TEST_RSS, VEK_LOOPBACK_MAC, VEK_LOOPBACK_MAC},
+        {TULM_TEST_RSS, VEK_LOOPBACK_SWITCH, VEK_LOOPBACK_SWITCH},
+        {TULM_TEST_RSS, TULM_LOOPBACK_UNCHANGED, VEK_LOOPBACK_NONE},
+        {TULM_TEST_RSS, VEK_LOOPBACK_NONE, VEK_LOOPBACK_NONE, true, TULM_PACKET_VALIDATION_FAILED},
+        {TULM_TEST_WAKE_UP_FILTERS, VEK_LOOPBACK_SWITCH, VEK_LOOPBACK_SWITCH},
+        {TULM_TEST_PORT_VLAN, VEK_LOOPBACK_MAC, VEK_LOOPBACK_MAC},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        StartTrafficInLoopback(bench.Handle, VEK_LOOPBACK_NONE);
+        StartTrafficInLoopback(bench.Handle, c.found);
+        BrenqModelLoseEveryFrame(bench.Device, c.loses_frames);
+        EXPECT_EQ(
+            TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, c.test, nullptr, nullptr, nullptr),
+            c.status);
+        VEK_LINK_STATE state{};
+        EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
+        EXPECT_EQ(state.LoopbackMode, c.left);
+    }
 }
 
 struct BrenqTestList : testing::TestWithParam<const char*> {};

@@ -273,7 +273,6 @@ VEK_STATUS _TulmBrenqTestWakeUpFilters(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
 
     ROUND_TRIP trip{adapter, parameters, stop};
     const VEK_STATUS status = WakeByMagicPacket(trip);
-    _VekBrenqSetLoopbackMode(adapter->VekHandle, TULM_LOOPBACK_NONE);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;
 }
@@ -303,7 +302,7 @@ VEK_STATUS _TulmBrenqTestPortVlan(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETE
     const VEK_STATUS status = TestPortTags(trip);
 
     _TulmDisableUnits(adapter);
-    _VekBrenqSetLoopbackMode(handle, TULM_LOOPBACK_NONE);
+    _VekBrenqSetLoopbackMode(handle, handle->LinkSettings.LoopbackMode);  // as it was
     (void)VekSetPromiscuousMode(handle, BRENQ_PROMISCUOUS_UNICAST | BRENQ_PROMISCUOUS_MULTICAST |
                                             BRENQ_PROMISCUOUS_BROADCAST);
     (void)VekStopAdapter(handle);

@@ -5,7 +5,7 @@
 
 #include "tulm/diagnostics.h"
 
-// Both switch the loopback off and stop the adapter. The second leaves it promiscuous.
+// Both stop the adapter. The first leaves its loopback on, the second leaves it promiscuous.
 TULM_FEATURE_TEST _TulmBrenqTestWakeUpFilters;
 TULM_FEATURE_TEST _TulmBrenqTestPortVlan;
 

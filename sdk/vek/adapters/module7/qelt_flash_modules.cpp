@@ -156,7 +156,7 @@ bool KeepsLock(qelt_hw* hw, uint8_t type, const uint8_t* data, uint32_t offset) 
     bool waited = false;
     if (qelt_keep_nvm(hw, &waited) != QELT_SUCCESS) return false;
     return !waited ||
-           HoldsLastSector(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
+           HoldsWrittenSectors(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
                return qelt_aq_read_nvm(hw, type, start, length, found, true) == QELT_SUCCESS;
            });
 }

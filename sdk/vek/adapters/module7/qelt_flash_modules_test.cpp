@@ -170,8 +170,8 @@ TEST(QeltModuleUpdate, GoesOnAfterAnotherAgentThatHasLeftTheDataAlone) {
             bench.Switches().Intercept = [&](const BRENQ_MODEL_COMMAND& command) {
                 if (command.Request.Opcode() != 0x0008 || ++requests != turn) return false;
                 BrenqModelOtherAgentHoldsNvm(bench.Device, 50);
-                const uint32_t last_byte = turn > 2 ? (turn - 2) * 4096 - 1 : 0;
-                if (changes) QeltModelFlash(bench.Device)[kStart7 + last_byte] = 0;
+                const uint32_t byte = turn % 2 * 4096 + 1;
+                if (changes) QeltModelFlash(bench.Device)[kStart7 + byte] = 0;
                 return false;
             };
             BYTE_LIST data = QeltTestBytes(3 * 4096);

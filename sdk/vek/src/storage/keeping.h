@@ -71,16 +71,17 @@ inline bool HoldsShadowRamWords(VEK_ADAPTER_HANDLE handle, const uint16_t* words
     return WithScratch<uint16_t>(count, compare) == VEK_SUCCESS;
 }
 
-// The same for a module that was erased and then written up to `offset`, of which the last sector
-// is looked at. `read(offset, length, bytes)` reads where the data went.
+// The same for a module that was erased and then written up to `offset`, where a sector that is
+// still erased must follow. `read(offset, length, bytes)` reads where the data went.
 template <typename Read>
-bool HoldsLastSector(const uint8_t* data, uint32_t offset, Read read) {
+bool HoldsWrittenSectors(const uint8_t* data, uint32_t offset, Read read) {
     constexpr uint32_t kSectorSize = 4096;
     uint8_t found[kSectorSize];
-    const uint32_t start = offset != 0 ? offset - kSectorSize : 0;
-    if (!read(start, kSectorSize, found)) return false;
-    return offset != 0 ? std::memcmp(found, data + start, kSectorSize) == 0
-                       : std::ranges::count(found, 0xFF) == kSectorSize;
+    for (uint32_t start = 0; start < offset; start += kSectorSize) {
+        if (!read(start, kSectorSize, found)) return false;
+        if (std::memcmp(found, data + start, kSectorSize) != 0) return false;
+    }
+    return read(offset, kSectorSize, found) && std::ranges::count(found, 0xFF) == kSectorSize;
 }
 
 // Writes the first `count` words of a shadow RAM with `write(words, current)`, where `current` is

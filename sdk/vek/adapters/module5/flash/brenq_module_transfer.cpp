@@ -114,7 +114,7 @@ bool KeepsLock(VEK_ADAPTER_HANDLE handle, uint8_t fpa_pointer, const uint8_t* da
     bool waited = false;
     if (brenq_keep_nvm(_VekBrenqHw(handle), &waited) != BRENQ_SUCCESS) return false;
     return !waited ||
-           HoldsLastSector(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
+           HoldsWrittenSectors(data, offset, [&](uint32_t start, uint32_t length, uint8_t* found) {
                return ReadPiece(handle, fpa_pointer, start, found, length, true) == VEK_SUCCESS;
            });
 }

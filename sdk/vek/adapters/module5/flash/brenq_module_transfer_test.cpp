@@ -189,7 +189,7 @@ TEST(BrenqModuleUpdate, GoesOnAfterAnotherAgentThatHasLeftTheDataAlone) {
                         command.Request.Opcode() == 0x0008 && command.Request.Get(18, 2) == 2;
                     if (!asks_to_write || ++requests != turn) return false;
                     BrenqModelOtherAgentHoldsNvm(bench.Device, 50);
-                    if (changes) place[turn > 2 ? (turn - 2) * 4096 - 1 : 0] = 0;
+                    if (changes) place[turn % 2 * 4096 + 1] = 0;
                     return false;
                 };
                 FLASH_BYTES data = FlashPattern(3 * 4096);

@@ -191,6 +191,15 @@ TEST(LorvexLink, SpeedsThatACallerHasChosenOutlastTheModule) {
     EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
 }
 
+TEST(LorvexLink, ABusThatADeadProgramHasKeptCostsNoLink) {
+    LORVEX_ADAPTER_BENCH bench;
+    LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::GIGABIT_COPPER);
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    ModelSetRegister(bench.Device, 0x10160, 1u << 1);
+    EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(StateOf(bench.Handle).LinkSpeedDuplex, VEK_SPEED_1G);
+}
+
 TEST(LorvexLink, AFailedPhyAccessAtTheOpeningCostsNoSpeed) {
     for (const int device : {0x7046, 0x7086, +kLorvexV344, +kLorvexV345}) {
         SCOPED_TRACE(device);

@@ -260,6 +260,10 @@ lorvex_status lorvex_identify_phy_V129(lorvex_hw* hw) {
     if (status != LORVEX_SUCCESS) {
         if (hw->mac.ops.get_media_type(hw) == LORVEX_MEDIA_COPPER) return status;
         status = lorvex_identify_module_generic(hw);
+        // A program that died may have kept the bus, which the first look has freed.
+        if (look_into_cage && status == LORVEX_FAIL_MODULE_ABSENT && lorvex_module_answers(hw)) {
+            status = lorvex_identify_module_generic(hw);
+        }
     }
     if (hw->phy.type == LORVEX_PHY_UNKNOWN) {
         hw->phy.type = LORVEX_PHY_NONE;

@@ -127,7 +127,10 @@ VEK_STATUS VekLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void*
     if (queue >= VekGetTxQueueCount(handle)) return VEK_INVALID_PARAMETER;
     if (data == nullptr || count == nullptr) return VEK_INVALID_PARAMETER;
     if (!HoldsWholePackets(handle, length, packet_length)) return VEK_INVALID_PARAMETER;
-    return CallSlot(handle->Table.LoadPackets, handle, queue, data, length, packet_length, count);
+    const VEK_STATUS status =
+        CallSlot(handle->Table.LoadPackets, handle, queue, data, length, packet_length, count);
+    if (status != VEK_SUCCESS) *count = 0;
+    return status;
 }
 
 VEK_STATUS VekReadPacketBufferInfo(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length) {

@@ -74,37 +74,6 @@ VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t pol
 
 // ---- Batches
 
-// *count is that of a success.
-VEK_STATUS Load(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t packets,
-                uint32_t packet_length, uint32_t* count) {
-    if (packets == 0 || packet_length > handle->TransmitBuffers.BufferSize) {
-        return VEK_INVALID_PARAMETER;
-    }
-    const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
-    if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
-    const uint32_t size = control->descriptor_count;
-    const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
-    if (tail >= size) return VEK_HARDWARE_FAILURE;
-    const bool whole = *count >= size;
-    _VekMakeRoomToLoad(handle, queue, whole);
-    uint32_t room = 0;
-    if (VekGetTransmitDescriptorCountOnQueue(handle, queue, &room) == VEK_HARDWARE_FAILURE) {
-        return VEK_HARDWARE_FAILURE;
-    }
-    const uint32_t free = std::min(room, _VekCountFreeTransmitBuffers(handle));
-    if (free == 0) return VEK_RESOURCE_UNAVAILABLE;
-    *count = whole ? (room == size - 1 ? size : room)  // an idle ring has no gap
-                   : std::min(*count, packets <= free ? room : free);
-    if (*count == 0) return VEK_SUCCESS;
-    return _VekLoadTransmitBatch(handle, queue,
-                                 {.Data = data,
-                                  .PacketLength = packet_length,
-                                  .Packets = packets,
-                                  .Count = *count,
-                                  .Whole = whole,
-                                  .FirstSlot = tail});
-}
-
 VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count) {
     VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
     if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
@@ -216,10 +185,33 @@ VEK_STATUS _VekK30xTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 
 VEK_STATUS _VekK30xLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                uint32_t length, uint32_t packet_length, uint32_t* count) {
-    const VEK_STATUS status =
-        Load(handle, queue, data, length / packet_length, packet_length, count);
-    if (status != VEK_SUCCESS) *count = 0;
-    return status;
+    const uint32_t packets = length / packet_length;
+    if (packets == 0 || packet_length > handle->TransmitBuffers.BufferSize) {
+        return VEK_INVALID_PARAMETER;
+    }
+    const VEK_K30X_TX_CONTROL* control = K30xTxQueue(handle, queue);
+    if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
+    const uint32_t size = control->descriptor_count;
+    const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
+    if (tail >= size) return VEK_HARDWARE_FAILURE;
+    const bool whole = *count >= size;
+    _VekMakeRoomToLoad(handle, queue, whole);
+    uint32_t room = 0;
+    if (VekGetTransmitDescriptorCountOnQueue(handle, queue, &room) == VEK_HARDWARE_FAILURE) {
+        return VEK_HARDWARE_FAILURE;
+    }
+    const uint32_t free = std::min(room, _VekCountFreeTransmitBuffers(handle));
+    if (free == 0) return VEK_RESOURCE_UNAVAILABLE;
+    *count = whole ? (room == size - 1 ? size : room)  // an idle ring has no gap
+                   : std::min(*count, packets <= free ? room : free);
+    if (*count == 0) return VEK_SUCCESS;
+    return _VekLoadTransmitBatch(handle, queue,
+                                 {.Data = data,
+                                  .PacketLength = packet_length,
+                                  .Packets = packets,
+                                  .Count = *count,
+                                  .Whole = whole,
+                                  .FirstSlot = tail});
 }
 
 VEK_STATUS _VekK30xTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,

@@ -54,8 +54,7 @@ VEK_STATUS AllocateRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint3
     VekKernelMemset(ring->ring, 0, bytes);
     TraceAddress(name, ring->ring_physical);
     ring->count = count;
-    ring->shadow_ring = VekAllocate<BRENQ_SLOT>(count);
-    return ring->shadow_ring != nullptr ? VEK_SUCCESS : VEK_ALLOCATION_FAILED;
+    return VEK_SUCCESS;
 }
 
 // ---- Transmit
@@ -86,7 +85,6 @@ void FreeTransmitMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint3
     FreeDma(handle, &ring->ring, &ring->ring_physical, "Freeing TX descriptors.\n");
     FreeDma(handle, &state.head_writeback, &state.head_writeback_physical,
             "Freeing TX Head write-back memory.\n");
-    VekFreeMemory(ring->shadow_ring);
     *ring = {};
 }
 
@@ -101,9 +99,13 @@ VEK_STATUS AllocateReceiveMemory(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ri
     if (status != VEK_SUCCESS) return status;
 
     brenq_receive_state& state = ring->receive;
+    ring->shadow_ring = VekAllocate<BRENQ_SLOT>(count);
     state.buffer_physicals = VekAllocate<uint64_t>(count);
     state.buffers = VekAllocate<void*>(count);
-    if (state.buffer_physicals == nullptr || state.buffers == nullptr) return VEK_ALLOCATION_FAILED;
+    if (ring->shadow_ring == nullptr || state.buffer_physicals == nullptr ||
+        state.buffers == nullptr) {
+        return VEK_ALLOCATION_FAILED;
+    }
     state.buffer_count = count;
     const uint32_t size = _VekBrenqGetBufferSize();
     for (uint32_t i = 0; i < count; ++i) {
@@ -271,7 +273,6 @@ void _VekBrenqFreeQueueRecords(VEK_ADAPTER_HANDLE handle) {
     bool pool_in_use = false;
     for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue); ++queue) {
         pool_in_use |= ring->ring != nullptr;
-        VekFreeMemory(ring->shadow_ring);
         _VekFreeTransmitSlots(handle, queue);
     }
     for (uint32_t queue = 0; brenq_queue_ring* ring = _VekBrenqRxQueue(handle, queue); ++queue) {

@@ -26,7 +26,7 @@ struct brenq_receive_state {
 struct brenq_queue_ring {
     uint64_t ring_physical;
     void* ring;
-    void* shadow_ring;  // on the heap; nothing uses that of a transmit ring
+    void* shadow_ring;  // on the heap; null for a transmit ring
     uint32_t count;     // slots
     union {
         brenq_receive_state receive;

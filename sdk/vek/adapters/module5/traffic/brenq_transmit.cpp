@@ -58,8 +58,7 @@ void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length,
 
 // ---- Counting what is free. *head moves on to the first slot that still waits.
 
-VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, uint32_t queue,
-                       uint32_t* head, uint32_t* available) {
+VEK_STATUS CountByHead(const brenq_queue_ring& ring, uint32_t* head, uint32_t* available) {
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Using Head-Writeback to calculate TX resource count\n");
     const uint32_t found = _VekReadWrittenHead(ring.transmit.head_writeback);
     if (found >= ring.count) {
@@ -68,9 +67,8 @@ VEK_STATUS CountByHead(VEK_ADAPTER_HANDLE handle, const brenq_queue_ring& ring, 
             "Invalid value read from head writeback: Head = 0x%X, Descriptor count = 0x%X\n", found,
             ring.count);
     }
-    uint32_t tail = 0;
-    const VEK_STATUS status = ReadTail(handle, ring, queue, &tail);
-    if (status != VEK_SUCCESS) return status;
+    // Context descriptors wait beyond the tail register for their packet.
+    const uint32_t tail = ring.transmit.next_to_use;
     *available = found > tail ? found - tail : ring.count - (tail - found);
     VekDebugPrint(
         VEK_TRACE_DESCRIPTORS, "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
@@ -109,7 +107,7 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* availa
     uint32_t head = _VekOldestTransmitSlot(handle, queue);
     VEK_STATUS status = VEK_SUCCESS;
     if (UsesHeadWriteback(handle)) {
-        status = CountByHead(handle, ring, queue, &head, available);
+        status = CountByHead(ring, &head, available);
     } else {
         *available = CountByDescriptors(ring, &head);
     }

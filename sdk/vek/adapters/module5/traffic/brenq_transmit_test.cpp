@@ -111,6 +111,15 @@ TEST(BrenqTransmit, ContextDescriptorsThatWaitKeepTheirPlace) {
         for (uint32_t n = 0; n < sent; ++n) {
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64, n)) << n;
         }
+
+        BrenqModelHoldTransmit(bench.Device, true);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(64)), VEK_SUCCESS);
+        uint32_t contexts = 0;
+        while (contexts < 64 && VekTransmitDescriptor(bench.Handle, &context) == VEK_SUCCESS) {
+            ++contexts;
+        }
+        BrenqModelHoldTransmit(bench.Device, false);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(64)) << contexts;
     }
 }
 

@@ -118,6 +118,7 @@ uint32_t _VekK30xGetMaxFrameSize(VEK_ADAPTER_HANDLE handle) {
     if (K30xIsChipset(index) && _VekK30xHw(handle)->phy.type == dovra_phy_yal) {
         size = std::min(size, kLargestYalFrame);
     }
-    handle->MaxFrameSize = size;
+    // A sending thread asks for it while a receiving one reads it.
+    if (handle->MaxFrameSize != size) handle->MaxFrameSize = size;
     return ceiling;
 }

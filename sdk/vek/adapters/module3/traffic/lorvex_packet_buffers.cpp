@@ -90,10 +90,12 @@ bool CanReadFifo(VEK_ADAPTER_HANDLE handle, uint32_t index, const uint32_t* valu
 }  // namespace
 
 uint32_t _VekLorvexGetMaxFrameSize(VEK_ADAPTER_HANDLE handle) {
-    handle->MaxFrameSize =
+    const uint32_t size =
         std::min(handle->MacType == VEK_MAC_V128 ? kLargestFrameOfV128 : kLargestFrame,
                  VekGetMaximumContiguousAllocationSize());
-    return handle->MaxFrameSize;
+    // A sending thread asks for it while a receiving one reads it.
+    if (handle->MaxFrameSize != size) handle->MaxFrameSize = size;
+    return size;
 }
 
 // ---- Packet buffers

@@ -1,6 +1,7 @@
 #include "module5/link/brenq_loopback.h"
 
 #include "adapter.h"
+#include "module5/brenq_discovery.h"
 #include "module5/brenq_port_access.h"
 #include "module5/hardware/brenq_port_registers.h"
 #include "module5/link/brenq_dwql_loopback.h"
@@ -129,6 +130,8 @@ VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
     uint16_t& seid = _VekBrenqInterface(handle)->VebSeid;
     VekDebugPrint(VEK_TRACE_LOOPBACK, "Disable VEB.\n");
+    // A reset of the adapter forgets the SEID, but the firmware keeps the VEB and has room for few.
+    if (seid == 0) (void)_VekBrenqGetSwitchConfiguration(handle);
     if (seid == 0) return VEK_SUCCESS;
     const auto is_found = [&] {
         return brenq_aq_get_veb_params(hw, seid, nullptr, nullptr, nullptr, nullptr, nullptr) ==

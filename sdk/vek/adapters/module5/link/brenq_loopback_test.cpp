@@ -176,6 +176,14 @@ TEST(BrenqLoopback, LeavingFailsWhileTheFirmwareKeepsTheVebOrTheVsi) {
     }
 }
 
+TEST(BrenqLoopback, AResetMeanwhileLeavesNoVebBehind) {
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+    EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
+}
+
 TEST(BrenqLoopback, TheFirmwaresWordHolds) {
     BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const auto& [reported, mode] : {std::pair{1, 2u}, {2, 4u}, {4, 1u}, {3, 0u}}) {

@@ -121,8 +121,8 @@ VEK_STATUS _VekSerialFlashEraseRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset
 // Whether a range that was erased reads as such: a part tells neither that it was protected nor
 // that it has missed the command.
 VEK_STATUS _VekCheckFlashErased(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
-// The same after an erase of the whole part, from one value of each sector: over the pins all of
-// them would take minutes.
+// The same after an erase of the whole part. What no window shows is judged by one value of each
+// sector: over the pins all of them would take minutes.
 VEK_STATUS _VekCheckFlashPartErased(VEK_ADAPTER_HANDLE handle);
 
 // For a controller that cannot erase a region: erases nothing and reports a time-out.

@@ -78,9 +78,11 @@ VEK_STATUS _VekCheckFlashErased(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint
 }
 
 VEK_STATUS _VekCheckFlashPartErased(VEK_ADAPTER_HANDLE handle) {
-    VEK_STATUS status = VEK_SUCCESS;
-    for (uint32_t at = 0; at < handle->Flash.FlashDeviceSize && status == VEK_SUCCESS;
-         at += kSmallestSector) {
+    const uint32_t size = handle->Flash.FlashDeviceSize;
+    const uint32_t window_size = handle->Flash.FlashWindow != nullptr ? UsableFlashSize(handle) : 0;
+    const uint32_t inside = LengthBelow(0, size, window_size);
+    VEK_STATUS status = _VekCheckFlashErased(handle, 0, inside);
+    for (uint32_t at = inside; at < size && status == VEK_SUCCESS; at += kSmallestSector) {
         status = _VekCheckFlashErased(handle, at, sizeof(uint32_t));
     }
     return status;

@@ -94,6 +94,12 @@ TEST(SerialFlashPins, NothingThatAProtectedPartIgnoresPassesForSuccess) {
     EXPECT_EQ(VekEraseFlashRegion(board.Handle, 0x1000, 0x1000), VEK_FLASH_WRITE_FAILED);
     EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_FLASH_WRITE_FAILED);
     EXPECT_TRUE(board.Holds(before));
+
+    ASSERT_EQ(board.UseSerialPart(kSmallSectors, 0x40000), VEK_SUCCESS);
+    board.Serial.Protected = true;
+    std::ranges::fill(board.Flash, 0xFF);
+    board.Flash[0x12345] = 0;  // not the first value of its sector
+    EXPECT_EQ(VekEraseFlashImage(board.Handle), VEK_FLASH_WRITE_FAILED);
 }
 
 TEST(SerialFlashErase, ClearsEverySectorOfTheRangeAndNoOther) {

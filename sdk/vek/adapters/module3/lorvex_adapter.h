@@ -41,7 +41,9 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     // What the first hook of the flash's serial lines has taken, for the second to give back.
     bool FlashOwnedForLines;
     bool FlashLinesRequested;
-    uint32_t ImageUpdates;  // begun and not ended, one inside the other
+    uint32_t ImageUpdates;     // begun and not ended, one inside the other
+    uint64_t ImageUpdateSeen;  // time stamp of the last one's begin or end
+    bool ImageUpdateLost;      // to another program
 };
 
 // The caller has validated the handle. Null after an opening that failed early.

@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t kPollUs = 100'000;
 constexpr uint32_t kSectorPolls = 100;
 constexpr uint32_t kChipPolls = 600;
-constexpr uint32_t kSmallestSector = 4096;  // of all parts
+constexpr uint32_t kSmallestSector = 4096;  // in which a whole part is erased
 
 VEK_STATUS EraseChip(SERIAL_BUS* bus) {
     SerialEnableWriting(bus);

@@ -80,6 +80,7 @@ constexpr uint32_t kUpdatePollUs = 100'000;
 constexpr uint32_t kPollsOfDeadUpdate = 21;  // two seconds
 constexpr uint32_t kUpdatePolls = kPollsOfDeadUpdate + 1;
 constexpr uint32_t kPatientUpdatePolls = 600;
+constexpr uint32_t kSafePauseMs = 1'500;  // less than others take for a dead update's
 constexpr uint32_t kPhyStartMs = 1'000;
 
 constexpr VEK_DEBUG_MASK TRACE_SETUP = VEK_TRACE_FLASH | VEK_TRACE_INIT;
@@ -239,17 +240,28 @@ VEK_STATUS TryToMark(VEK_ADAPTER_HANDLE handle, uint32_t* idle_polls) {
     return status;
 }
 
+// Between the modules of an image the caller's progress report may take so long that another
+// program has taken the mark over, and writes the free area.
+bool IsMarkOurs(VEK_ADAPTER_HANDLE handle) {
+    const VEK_LORVEX_ADAPTER_INTERFACE& area = *_VekLorvexInterface(handle);
+    if (area.ImageUpdates == 0 || area.ImageUpdateLost) return false;
+    return OwnsFlash(handle) || VekGetTimeStamp() - area.ImageUpdateSeen <
+                                    kSafePauseMs * VekGetTimeStampsPerMillisecond();
+}
+
 VEK_STATUS BeginUpdate(VEK_ADAPTER_HANDLE handle, uint32_t polls) {
-    uint32_t& updates = _VekLorvexInterface(handle)->ImageUpdates;
+    VEK_LORVEX_ADAPTER_INTERFACE& area = *_VekLorvexInterface(handle);
     VEK_STATUS status = VEK_SUCCESS;
-    if (updates == 0) {
+    if (!IsMarkOurs(handle)) {
         uint32_t idle_polls = 0;
         (void)VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kUpdatePollUs, [&] {
             status = TryToMark(handle, &idle_polls);
             return status != VEK_OTHER_UPDATE_IN_PROGRESS;
         });
     }
-    if (status == VEK_SUCCESS) updates++;
+    area.ImageUpdateLost = status != VEK_SUCCESS;
+    area.ImageUpdateSeen = VekGetTimeStamp();
+    if (status == VEK_SUCCESS) area.ImageUpdates++;
     if (status != VEK_OTHER_UPDATE_IN_PROGRESS) return status;
     return VekTraceFailure(
         status, VEK_TRACE_FLASH,
@@ -450,7 +462,9 @@ VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle) {
-    if (--_VekLorvexInterface(handle)->ImageUpdates != 0) return VEK_SUCCESS;
+    VEK_LORVEX_ADAPTER_INTERFACE& area = *_VekLorvexInterface(handle);
+    area.ImageUpdateSeen = VekGetTimeStamp();
+    if (--area.ImageUpdates != 0 || area.ImageUpdateLost) return VEK_SUCCESS;
     lorvex_hw* hw = _VekLorvexHw(handle);
     (void)lorvex_get_swfw_sync_semaphore(hw);  // the bit has to go even without the lock
     const VEK_STATUS status = GiveBitBack(handle, hw->mac_regs->firmware_sync, SYNC_IMAGE_UPDATE);

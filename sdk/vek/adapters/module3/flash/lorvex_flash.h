@@ -53,7 +53,8 @@ void _VekLorvexSerialFlashEndAccess(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexBeginImageUpdate(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexEndImageUpdate(VEK_ADAPTER_HANDLE handle);
 
-// Runs `work` between the two. One may run inside the other.
+// Runs `work` between the two. One may run inside the other, and is refused when another program
+// has begun an update during a long pause of the outer one.
 template <typename Work>
 VEK_STATUS WithImageUpdate(VEK_ADAPTER_HANDLE handle, Work work) {
     const VEK_STATUS refused = _VekLorvexBeginImageUpdate(handle);

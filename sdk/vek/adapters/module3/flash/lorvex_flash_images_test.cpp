@@ -14,6 +14,9 @@
 #include "module3/flash/lorvex_flash.h"
 #include "module3/flash/lorvex_image_validation.h"
 #include "module3/flash/lorvex_storage_fixture.h"
+#include "module3/hardware/common/lorvex_registers.h"
+#include "module3/hardware/lorvex_api.h"
+#include "module3/lorvex_adapter.h"
 #include "module3/lorvex_register_access.h"
 #include "storage/image_helpers.h"
 #include "testing/log_fixture.h"
@@ -227,6 +230,34 @@ TEST(LorvexFlashImages, TheOtherPortOfAV344WaitsForTheWholeImage) {
     EXPECT_EQ(VekWriteSharedFlashImageEx(bench.Handle, image.data(), image.size(), 0, try_other),
               VEK_SUCCESS);
     EXPECT_EQ(refusals, 2u);  // before and after the firmware
+    EXPECT_TRUE(IsNew(bench, 15));
+    EXPECT_TRUE(bench.HoldsNothing());
+}
+
+// The other port's program finds nobody at the NVM for two seconds.
+TEST(LorvexFlashImages, AnImageWhoseProgressReportTakesLongGivesWayToAnotherUpdate) {
+    static VEK_ADAPTER_HANDLE other;
+    LORVEX_STORAGE_BENCH bench(kLorvexV344);
+    other = bench.OpenAnother("0:3:0.1", kStorageFlags);
+    const BYTE_LIST before = bench.Flash();
+    BYTE_LIST image = NewImage(bench, {15});
+    for (const uint32_t word : {4, 5}) PutWord(&image, word, 0xFFFF);
+    const auto write = [&](VEK_FLASH_PROGRESS_CALLBACK progress) {
+        return VekWriteSharedFlashImageEx(bench.Handle, image.data(), image.size(), 0, progress);
+    };
+    EXPECT_EQ(write([](uint64_t, uint64_t) {
+                  EXPECT_EQ(_VekLorvexBeginImageUpdate(other), VEK_SUCCESS);
+                  EXPECT_EQ(lorvex_acquire_swfw_semaphore(_VekLorvexHw(other),
+                                                          LORVEX_RESOURCE_HOST_INTERFACE),
+                            LORVEX_SUCCESS);
+              }),
+              VEK_OTHER_UPDATE_IN_PROGRESS);
+    EXPECT_TRUE(bench.Flash() == before);
+    EXPECT_EQ(LorvexModelHeldLocks(bench.Device), 0x600u);
+    lorvex_release_swfw_semaphore(_VekLorvexHw(other), LORVEX_RESOURCE_HOST_INTERFACE);
+    EXPECT_EQ(_VekLorvexEndImageUpdate(other), VEK_SUCCESS);
+
+    EXPECT_EQ(write([](uint64_t, uint64_t) { VekDelayMilliseconds(3'000); }), VEK_SUCCESS);
     EXPECT_TRUE(IsNew(bench, 15));
     EXPECT_TRUE(bench.HoldsNothing());
 }

@@ -26,9 +26,9 @@ uint64_t DeadlineOf(uint64_t milliseconds, uint32_t now) {
 
 }  // namespace
 
-NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
+FAMILY_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
     uint64_t milliseconds = 0;
-    NVM_LOCK_STATUS status = lock.Request(lock.Hw, access, &milliseconds);
+    FAMILY_STATUS status = lock.Request(lock.Hw, access, &milliseconds);
     const uint32_t start = ReadTimer(lock);
     uint32_t now = start;
     if (status != 0) {
@@ -52,13 +52,13 @@ NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* 
         static_cast<unsigned long long>(milliseconds), status, *lock.LastError);
 }
 
-NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
-    if (*lock.Deadline == NVM_LOCK_WITHOUT_END) return NVM_LOCK_STATUS{0};
+FAMILY_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited) {
+    if (*lock.Deadline == NVM_LOCK_WITHOUT_END) return FAMILY_STATUS{0};
     if (*lock.Deadline != 0) {
         // The timer has 32 bits and wraps.
         const auto left =
             static_cast<int32_t>(static_cast<uint32_t>(*lock.Deadline) - ReadTimer(lock));
-        if (left >= kLongestStepUs) return NVM_LOCK_STATUS{0};
+        if (left >= kLongestStepUs) return FAMILY_STATUS{0};
         // Also when it has lapsed: a step may always take longer than this adapter grants.
         _VekReleaseNvmLock(lock);
     }

@@ -3,17 +3,16 @@
 #pragma once
 #include <cstdint>
 
+#include "family_status.h"
 #include "vek/records.h"
 
 constexpr uint32_t NVM_LOCK_PATIENCE_MS = 18'000;
 constexpr uint64_t NVM_LOCK_WITHOUT_END = UINT64_MAX;  // a deadline that never comes
 
-enum [[nodiscard]] NVM_LOCK_STATUS : int32_t{};  // 0 is success
-
 struct NVM_LOCK {
     void* Hw;
     // *milliseconds is the time granted or left to the other owner; untouched when none is named.
-    NVM_LOCK_STATUS (*Request)(void* hw, uint32_t access, uint64_t* milliseconds);
+    FAMILY_STATUS (*Request)(void* hw, uint32_t access, uint64_t* milliseconds);
     bool (*Release)(void* hw);  // whether the firmware has answered
     VEK_ADAPTER_HANDLE Adapter;
     uint32_t Timer;             // a register that counts microseconds, and wraps
@@ -24,8 +23,8 @@ struct NVM_LOCK {
 };
 
 // Waits for another owner, and then sets *waited, which may be null.
-NVM_LOCK_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited = nullptr);
+FAMILY_STATUS _VekAcquireNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited = nullptr);
 // Before every step of long work: gives the lock back and takes it again when little time is left,
 // or none. When that had to wait, the other owner may have changed what the work has written.
-NVM_LOCK_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited);
+FAMILY_STATUS _VekKeepNvmLock(const NVM_LOCK& lock, uint32_t access, bool* waited);
 void _VekReleaseNvmLock(const NVM_LOCK& lock);

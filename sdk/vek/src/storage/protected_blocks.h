@@ -5,6 +5,7 @@
 #pragma once
 #include <cstdint>
 
+#include "family_status.h"
 #include "vek/status.h"
 
 struct PROTECTED_BLOCK {
@@ -22,23 +23,20 @@ constexpr uint32_t BLOCK_SIZED_BY_WORD = 0x0080;       // bytes, in the second w
 constexpr uint32_t BLOCK_SIZED_BY_LENGTH = 0x0200;     // the words behind the first
 constexpr uint32_t BLOCK_SIZED_BY_HIGH_BYTE = 0x1000;  // bytes, in the second word's upper half
 
-// What the hardware code of a family answers; 0 is success.
-enum [[nodiscard]] FAMILY_STATUS : int32_t{};
-
 // The hardware code of a family. `hw` is its record of the adapter.
 struct PROTECTED_BLOCK_FAMILY {
     FAMILY_STATUS (*ReadWord)(void* hw, uint64_t word, uint16_t* value);
     FAMILY_STATUS (*ReadWords)(void* hw, uint16_t first, uint16_t count, uint16_t* words);
     FAMILY_STATUS (*WriteWord)(void* hw, uint64_t word, uint16_t value);
-    FAMILY_STATUS (*GetSize)
+    FAMILY_STATUS(*GetSize)
     (void* hw, PROTECTED_BLOCK* block, const uint16_t* image, uint32_t image_words);
-    FAMILY_STATUS (*List)
+    FAMILY_STATUS(*List)
     (void* hw, PROTECTED_BLOCK* blocks, uint16_t* count, uint32_t kinds, const uint16_t* image,
      uint32_t image_words);
-    FAMILY_STATUS (*Read)
+    FAMILY_STATUS(*Read)
     (void* hw, PROTECTED_BLOCK* blocks, uint16_t count, const uint16_t* image,
      uint32_t image_words);
-    FAMILY_STATUS (*Write)
+    FAMILY_STATUS(*Write)
     (void* hw, PROTECTED_BLOCK* blocks, uint16_t count, uint16_t* image, uint32_t image_words);
     bool HasLengthWords;  // knows BLOCK_SIZED_BY_LENGTH
     FAMILY_STATUS MemoryFailed;

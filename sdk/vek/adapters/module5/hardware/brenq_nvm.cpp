@@ -30,10 +30,10 @@ bool reads_by_command(const brenq_hw* hw) {
 
 // ---- The lock
 
-NVM_LOCK_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
-    return NVM_LOCK_STATUS{brenq_aq_request_resource(static_cast<brenq_hw*>(hw), BRENQ_RESOURCE_NVM,
-                                                     static_cast<brenq_access>(access), 0,
-                                                     milliseconds)};
+FAMILY_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
+    return FAMILY_STATUS{brenq_aq_request_resource(static_cast<brenq_hw*>(hw), BRENQ_RESOURCE_NVM,
+                                                   static_cast<brenq_access>(access), 0,
+                                                   milliseconds)};
 }
 
 // Neither a timeout nor a lost reading of the queue is an answer.

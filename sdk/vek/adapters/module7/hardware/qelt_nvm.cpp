@@ -30,10 +30,9 @@ qelt_cq_desc new_nvm_command(uint16_t opcode, uint8_t type, uint32_t offset, uin
     return desc;
 }
 
-NVM_LOCK_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
-    return NVM_LOCK_STATUS{qelt_aq_request_resource(static_cast<qelt_hw*>(hw), QELT_RESOURCE_NVM,
-                                                    static_cast<uint16_t>(access), 0,
-                                                    milliseconds)};
+FAMILY_STATUS request_lock(void* hw, uint32_t access, uint64_t* milliseconds) {
+    return FAMILY_STATUS{qelt_aq_request_resource(static_cast<qelt_hw*>(hw), QELT_RESOURCE_NVM,
+                                                  static_cast<uint16_t>(access), 0, milliseconds)};
 }
 
 bool release_lock(void* hw) {

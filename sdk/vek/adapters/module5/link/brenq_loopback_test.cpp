@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "adapter.h"
 #include "machine/models/brenq/phy_model.h"
@@ -180,8 +181,14 @@ TEST(BrenqLoopback, AResetMeanwhileLeavesNoVebBehind) {
     BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    // A VEB lies between the VSI and its uplink as long as it exists.
+    uint16_t& uplink = BrenqModelSwitch(bench.Device).Vsis.front().Uplink;
+    const uint16_t own_uplink =
+        std::exchange(uplink, BrenqModelSwitch(bench.Device).Vebs.front().Seid);
     EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
     EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
+    uplink = own_uplink;
+    EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
 }
 
 TEST(BrenqLoopback, TheFirmwaresWordHolds) {

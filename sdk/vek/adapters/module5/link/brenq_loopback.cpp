@@ -126,19 +126,23 @@ VEK_STATUS UpdateSwitchWord(VEK_ADAPTER_HANDLE handle, uint16_t other_sections) 
                            "ERROR: failed to update VSI parameters\n");
 }
 
+// A reset of the adapter forgets the SEID, but the firmware keeps the VEB and has room for few.
+VEK_STATUS FindVeb(VEK_ADAPTER_HANDLE handle) {
+    uint16_t& uplink = _VekBrenqInterface(handle)->MainVsi.uplink_seid;
+    const uint16_t own_uplink = uplink;
+    const VEK_STATUS status = _VekBrenqGetSwitchConfiguration(handle);
+    uplink = own_uplink;  // the switch names the VEB itself as long as it exists
+    return status == VEK_SUCCESS ? VEK_SUCCESS : VEK_CONFIGURATION_FAILED;
+}
+
 VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
     uint16_t& seid = _VekBrenqInterface(handle)->VebSeid;
     VekDebugPrint(VEK_TRACE_LOOPBACK, "Disable VEB.\n");
-    // A reset of the adapter forgets the SEID, but the firmware keeps the VEB and has room for few.
     if (seid == 0) {
-        // As long as there is a VEB, the switch names it as the VSI's uplink.
-        uint16_t& uplink = _VekBrenqInterface(handle)->MainVsi.uplink_seid;
-        const uint16_t own_uplink = uplink;
-        (void)_VekBrenqGetSwitchConfiguration(handle);
-        uplink = own_uplink;
+        const VEK_STATUS status = FindVeb(handle);
+        if (seid == 0) return status;
     }
-    if (seid == 0) return VEK_SUCCESS;
     const auto is_found = [&] {
         return brenq_aq_get_veb_params(hw, seid, nullptr, nullptr, nullptr, nullptr, nullptr) ==
                BRENQ_SUCCESS;

@@ -185,6 +185,8 @@ TEST(BrenqLoopback, AResetMeanwhileLeavesNoVebBehind) {
     uint16_t& uplink = BrenqModelSwitch(bench.Device).Vsis.front().Uplink;
     const uint16_t own_uplink =
         std::exchange(uplink, BrenqModelSwitch(bench.Device).Vebs.front().Seid);
+    BrenqModelAnswer(bench.Device, 0x0200, BRENQ_MODEL_BROKEN, 1);
+    EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
     EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
     EXPECT_TRUE(BrenqModelSwitch(bench.Device).Vebs.empty());
     uplink = own_uplink;

@@ -135,6 +135,7 @@ VEK_STATUS FindVeb(VEK_ADAPTER_HANDLE handle) {
     return status == VEK_SUCCESS ? VEK_SUCCESS : VEK_CONFIGURATION_FAILED;
 }
 
+// Leaves the SEID to the caller.
 VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
     uint16_t& seid = _VekBrenqInterface(handle)->VebSeid;
@@ -155,7 +156,6 @@ VEK_STATUS DeleteVeb(VEK_ADAPTER_HANDLE handle) {
         VekDebugPrint(VEK_TRACE_LOOPBACK, "ERROR: Can't disable VEB with SEID: 0x%X.\n", seid);
         return VEK_CONFIGURATION_FAILED;
     }
-    seid = 0;
     return VEK_SUCCESS;
 }
 
@@ -173,16 +173,21 @@ VEK_STATUS EnterSwitchLoopback(VEK_ADAPTER_HANDLE handle, bool with_veb) {
     switch_word |= BRENQ_VSI_SWITCH_LOOPBACK;
     const VEK_STATUS status = UpdateSwitchWord(handle, 0);
     // A VEB that the VSI does not tell of would never be deleted.
-    if (status != VEK_SUCCESS && with_veb) (void)DeleteVeb(handle);
+    if (status != VEK_SUCCESS && with_veb && DeleteVeb(handle) == VEK_SUCCESS) {
+        _VekBrenqInterface(handle)->VebSeid = 0;
+    }
     return status;
 }
 
 VEK_STATUS LeaveSwitchLoopback(VEK_ADAPTER_HANDLE handle, bool with_veb) {
-    const VEK_STATUS status = with_veb ? DeleteVeb(handle) : VEK_SUCCESS;
+    VEK_STATUS status = with_veb ? DeleteVeb(handle) : VEK_SUCCESS;
     if (status != VEK_SUCCESS) return status;
     brenq_vsi_properties& properties = _VekBrenqMainVsiProperties(handle);
     properties.switch_word &= ~BRENQ_VSI_SWITCH_HAS_VEB;
-    return UpdateSwitchWord(handle, properties.valid_sections);
+    status = UpdateSwitchWord(handle, properties.valid_sections);
+    // Forgotten before that, a repeat would look for a VEB and find a virtual function's.
+    if (status == VEK_SUCCESS && with_veb) _VekBrenqInterface(handle)->VebSeid = 0;
+    return status;
 }
 
 // ---- Finding the mode. Each step leaves *mode alone when it finds none.

@@ -193,6 +193,18 @@ TEST(BrenqLoopback, AResetMeanwhileLeavesNoVebBehind) {
     EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
 }
 
+TEST(BrenqLoopback, ARepeatAfterAFailureDeletesNoOtherVeb) {
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
+    auto& vebs = BrenqModelSwitch(bench.Device).Vebs;
+    vebs.push_back({0x1F0, 0, 0, 0, 0});  // a virtual function's
+    ASSERT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 6));
+    BrenqModelAnswer(bench.Device, 0x0211, BRENQ_MODEL_BROKEN, 1);
+    EXPECT_FALSE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+    EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
+    ASSERT_EQ(vebs.size(), 1u);
+    EXPECT_EQ(vebs.front().Seid, 0x1F0);
+}
+
 TEST(BrenqLoopback, TheFirmwaresWordHolds) {
     BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const auto& [reported, mode] : {std::pair{1, 2u}, {2, 4u}, {4, 1u}, {3, 0u}}) {

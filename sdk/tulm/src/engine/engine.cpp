@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "tulm/test_support.h"
 
@@ -234,13 +235,7 @@ VEK_STATUS _TulmSendOnePacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
 
 VEK_STATUS _TulmCountTransmittedPacket(TULM_ADAPTER_NODE* adapter,
                                        TULM_TXRX_PARAMETERS* parameters) {
-    if (parameters->UseTulmHardwareStats) {
-        const VEK_STATUS status = CallSlot(adapter, &SLOTS::GetHardwareTransmitCount, parameters);
-        if (status != VEK_NOT_IMPLEMENTED) return status;
-    }
-    if (TULM_THREAD_QUEUE_ENTRY* row = _TulmGetQueueRow(adapter, 0)) ++row->PacketsSent;
-    ++adapter->Statistics.PacketsSent;
-    return VEK_SUCCESS;
+    return _TulmCountTransmittedPackets(adapter, parameters, 1);
 }
 
 uint32_t _TulmWaitForReceiveResources(TULM_ADAPTER_NODE* adapter, uint32_t queue,

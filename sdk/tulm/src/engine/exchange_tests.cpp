@@ -1,8 +1,7 @@
 // The tests that send packets and take them back on the same adapter, on one thread or on two.
-#include <algorithm>
-
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "engine/traffic_tests.h"
 #include "packets/layout.h"
@@ -16,17 +15,13 @@ constexpr uint32_t kJoinPollMs = 100;
 struct TULM_WORKER_CONTEXT {
     PACKET_SOURCE Source;  // the packet to send, or the one that is expected
     TULM_STOP_WORD* Stop;
+    const RUN_COUNT& Count;
     uint8_t* Frame = nullptr;  // receiving: the buffer
     uint32_t LoadCount = 0;    // sending from a preloaded ring
-    uint64_t Budget = 0;       // packets left for that
+    RUN_BUDGET Budget{Count};  // for that
     uint32_t NextAddress = 0;  // sending packet by packet
     VEK_STATUS Result = VEK_SUCCESS;
 };
-
-bool HasSentEnough(const PACKET_SOURCE& source, uint64_t sent_before = 0) {
-    return HasReachedLimit(source.Adapter->Statistics.PacketsSent - sent_before,
-                           source.Parameters->PacketsToSend);
-}
 
 bool EndsPreloadedSending(VEK_STATUS status) {
     return status == VEK_HARDWARE_FAILURE || CanNeverTransmit(status);
@@ -37,12 +32,11 @@ VEK_STATUS SendFromRing(TULM_WORKER_CONTEXT& sender) {
     TULM_TXRX_PARAMETERS* parameters = sender.Source.Parameters;
     if (parameters->TxQueueNumber == TULM_ALL_QUEUES)
         _TulmSelectTestQueue(adapter, parameters, true);
-    uint32_t count = Low32(std::min<uint64_t>(sender.LoadCount, sender.Budget));
+    uint32_t count = sender.Budget.Next(sender.LoadCount);
     const VEK_STATUS status =
         _TulmSendPreloadedPackets(adapter, VekGetCurrentTxQueue(adapter->VekHandle), &count);
     if (EndsPreloadedSending(status)) return status;
-    if (parameters->PacketsToSend != TULM_NO_LIMIT)
-        sender.Budget -= std::min<uint64_t>(count, sender.Budget);
+    sender.Budget.Spend(count);
     _TulmCountPreloadedPackets(adapter, parameters, count);
     return status;
 }
@@ -94,7 +88,7 @@ void _TulmPreloadedTransmitWorker(void* context) {
             sender.Result = _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
             return;
         }
-        if (HasSentEnough(sender.Source)) return;
+        if (sender.Count.HasSentEnough()) return;
     }
 }
 
@@ -103,7 +97,7 @@ void _TulmBuildAndSendWorker(void* context) {
     while (!IsStopped(sender.Stop)) {
         _TulmSelectTestQueue(sender.Source.Adapter, sender.Source.Parameters, false);
         sender.Result = TraceFailedSend(BuildAndSend(sender));
-        if (CanNeverTransmit(sender.Result) || HasSentEnough(sender.Source)) return;
+        if (CanNeverTransmit(sender.Result) || sender.Count.HasSentEnough()) return;
     }
 }
 
@@ -153,7 +147,6 @@ VEK_STATUS Preload(const TULM_WORKER_CONTEXT& sender) {
 VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTEXT& receiver) {
     TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
     const bool verify = sender.Source.Parameters->VerifyReceiveData;
-    const uint64_t sent_before = adapter->Statistics.PacketsSent;
     VEK_STATUS status = VEK_SUCCESS;
     bool any_came = false;
     while (!IsStopped(sender.Stop)) {
@@ -167,7 +160,7 @@ VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTE
                 return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
             }
         }
-        if (HasSentEnough(sender.Source, sent_before)) break;
+        if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     if (status != VEK_SUCCESS && status != VEK_RESOURCE_UNAVAILABLE) return status;
@@ -188,7 +181,7 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender,
         }
         _TulmSelectTestQueue(adapter, sender.Source.Parameters, false);
         if (!ReceiveAndValidate(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
-        if (HasSentEnough(sender.Source)) break;
+        if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return VEK_SUCCESS;
@@ -231,15 +224,17 @@ VEK_STATUS _TulmGenericTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
     const bool verify = parameters->VerifyReceiveData;
     const PACKET_BUFFER packet, frame(verify);
     if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
-    TULM_WORKER_CONTEXT sender{{adapter, parameters, destination, data_length, data, packet}, stop};
+    const RUN_COUNT count(adapter, parameters);
+    TULM_WORKER_CONTEXT sender{
+        {adapter, parameters, destination, data_length, data, packet}, stop, count};
     sender.Source.Build();
     // The ring has copies of its own, so the packet stays as it is and can be the expected one.
-    const TULM_WORKER_CONTEXT receiver{sender.Source, stop, frame};
+    const TULM_WORKER_CONTEXT receiver{sender.Source, stop, count, frame};
 
     uint32_t ring = 0;
     (void)VekGetTransmitDescriptorCount(handle, &ring);
-    sender.Budget = parameters->PacketsToSend;
-    sender.LoadCount = sender.Budget < ring ? Low32(sender.Budget) : TULM_WHOLE_RING;
+    const uint64_t wanted = parameters->PacketsToSend;
+    sender.LoadCount = wanted < ring ? Low32(wanted) : TULM_WHOLE_RING;
     if (Preload(sender) != VEK_SUCCESS) return _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
     _TulmDetermineAndRunTxRxCallback(adapter);
     if (parameters->Threads > 1)
@@ -260,9 +255,11 @@ VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
     const PACKET_BUFFER frame, packet, expected(verify);
     if (frame == nullptr || packet == nullptr || (verify && expected == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
-    TULM_WORKER_CONTEXT sender{{adapter, parameters, destination, data_length, data, packet}, stop};
+    const RUN_COUNT count(adapter, parameters);
+    TULM_WORKER_CONTEXT sender{
+        {adapter, parameters, destination, data_length, data, packet}, stop, count};
     TULM_WORKER_CONTEXT receiver{
-        {adapter, parameters, destination, data_length, data, expected}, stop, frame};
+        {adapter, parameters, destination, data_length, data, expected}, stop, count, frame};
     if (verify) receiver.Source.Refresh(true);
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;

@@ -39,8 +39,7 @@ struct FORM {
     const char* Name;
     const char* NameInSummary;
     bool ShortSummary = false;
-    bool ParametersLast = false;   // printed behind the introduction
-    bool CountsFromStart = false;  // what an earlier run sent does not count
+    bool ParametersLast = false;  // printed behind the introduction
     bool Segments = false;
     uint32_t Packets = 1;  // that the transmit buffer holds
 };
@@ -377,7 +376,6 @@ constexpr FORM kPlain = {
     .Cycle = PlainCycle,
     .Name = "_TulmGenericTestTransmitAndReceiveLockStep",
     .NameInSummary = "_TulmGenericTransmitAndReceiveLockStep",
-    .CountsFromStart = true,
 };
 constexpr FORM kBurst = {
     .Cycle = BurstCycle,
@@ -421,7 +419,7 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
     RUN run{{source, frame, stop, statistics.PacketsReceived}};
     run.Segments = area;
     LOCK_STEP_TARGETS targets{*source.Parameters};
-    const uint64_t sent_before = form.CountsFromStart ? uint64_t{statistics.PacketsSent} : 0;
+    const RUN_COUNT count(adapter, source.Parameters);
     CYCLE_END end{run.Failure};
     while (!IsStopped(stop)) {
         _TulmDetermineAndRunTxRxCallback(adapter);
@@ -431,7 +429,7 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
             end.Status == TULM_VLAN_VALIDATION_FAILED) {
             run.Failure = end.Status;
         }
-        if (targets.AreMet(statistics.PacketsSent - sent_before, statistics.PacketsReceived)) break;
+        if (targets.AreMet(count)) break;
     }
     return end.Status == VEK_SUCCESS ? VEK_SUCCESS : run.Failure;
 }

@@ -9,7 +9,7 @@
 #include "vek/os.h"
 
 // Hands over to the offload form if _TulmUseTxOffloadLockStep says so, else with BytesPerTransmit
-// to the burst form. Only this one counts PacketsToSend from the start of its run.
+// to the burst form.
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStep;
 // Bursts of BytesPerTransmit bytes.
 TULM_PACKET_TEST _TulmGenericTestTransmitAndReceiveLockStepEx;

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "engine/packet_source.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 
 constexpr uint32_t TULM_LOCK_STEP_POLLS = 500;
@@ -14,6 +15,7 @@ struct LOCK_STEP_TARGETS {
 
     // A target that was met once stays met.
     bool AreMet(uint64_t sent, uint64_t received);
+    bool AreMet(const RUN_COUNT& count) { return AreMet(count.Sent(), count.Received()); }
 };
 
 struct LOCK_STEP_RUN {

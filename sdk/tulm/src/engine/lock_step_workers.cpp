@@ -139,6 +139,7 @@ void _TulmFreeThreadContexts(TULM_ADAPTER_NODE* adapter, TULM_THREAD_CONTEXT* co
 VEK_STATUS _TulmRunTxRxThreads(VEK_THREAD_ROUTINE* routine, TULM_THREAD_CONTEXT* contexts,
                                uint32_t count) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Creating %d threads\n", count);
+    if (count != 0) _TulmSkipHardwareCount(contexts[0].Adapter, contexts[0].Parameters);
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < count; ++i) {
         const VEK_STATUS started = VekCreateThread(routine, &contexts[i], &contexts[i].Thread);

@@ -5,6 +5,7 @@
 #include "engine/lock_step_cycle.h"
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/stations.h"
 #include "engine/test_steps.h"
 #include "engine/traffic_tests.h"
@@ -55,6 +56,16 @@ struct ROW_PACKETS {
     uint8_t* Bytes[TULM_MAX_MULTI_ADAPTERS] = {};
     uint16_t Lengths[TULM_MAX_MULTI_ADAPTERS] = {};
     uint32_t Builds = 0;
+};
+
+struct ROW_COUNTS {
+    explicit ROW_COUNTS(TULM_TXRX_PARAMETERS* parameters) {
+        std::ranges::transform(Rows(), Of, [parameters](const ROW& row) {
+            return RUN_COUNT(row.Adapter, parameters);
+        });
+    }
+
+    RUN_COUNT Of[TULM_MAX_MULTI_ADAPTERS];
 };
 
 VEK_STATUS WaitForLinks(const TULM_TXRX_PARAMETERS& parameters, TULM_STOP_WORD* stop) {
@@ -173,6 +184,7 @@ VEK_STATUS _TulmGenericMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters, uin
     if (piece == nullptr || packet == nullptr || allocated != rows.size())
         return VEK_NOT_ENOUGH_SPACE;
 
+    const ROW_COUNTS counts(parameters);
     for (uint32_t i = 0; !IsStopped(stop); i = (i + 1) % rows.size()) {
         TULM_ADAPTER_NODE* adapter = rows[i].Adapter;
         adapter->TestState = TULM_STATE_EXCHANGING;
@@ -187,8 +199,9 @@ VEK_STATUS _TulmGenericMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters, uin
             SendPieces(adapter, parameters, packets.Bytes[i], packets.Lengths[i]);
         }
         // With a target of 0 only a row that has sent nothing ends the test.
-        const uint64_t sent = adapter->Statistics.PacketsSent, target = parameters->PacketsToSend;
-        if (target == 0 ? sent == 0 : HasReachedLimit(sent, target)) break;
+        if (parameters->PacketsToSend == 0 ? counts.Of[i].Sent() == 0
+                                           : counts.Of[i].HasSentEnough())
+            break;
     }
     return VEK_SUCCESS;
 }
@@ -228,6 +241,7 @@ VEK_STATUS _TulmGenericMultiTransmitAndReceiveLockStep(TULM_TXRX_PARAMETERS* par
     if (frame == nullptr || packets.Allocate(TULM_MAX_PACKET_SIZE) != rows.size())
         return VEK_INVALID_PARAMETER;
 
+    const ROW_COUNTS counts(parameters);
     LOCK_STEP_TARGETS targets{*parameters};
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     bool all_match = true;
@@ -240,8 +254,7 @@ VEK_STATUS _TulmGenericMultiTransmitAndReceiveLockStep(TULM_TXRX_PARAMETERS* par
         status = TakeLockStepTurn(adapter, parameters, packets.Bytes[i], packets.Lengths[i], frame,
                                   stop);
         all_match = all_match && status != TULM_PACKET_VALIDATION_FAILED;
-        if (targets.AreMet(adapter->Statistics.PacketsSent, adapter->Statistics.PacketsReceived))
-            break;
+        if (targets.AreMet(counts.Of[i])) break;
     }
     if (!all_match) return TULM_PACKET_VALIDATION_FAILED;
     return status == VEK_SUCCESS ? VEK_SUCCESS : VEK_INVALID_PARAMETER;

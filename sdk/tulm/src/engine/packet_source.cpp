@@ -1,5 +1,6 @@
 #include "engine/packet_source.h"
 
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "packets/layout.h"
 #include "packets/test_packet.h"
@@ -86,11 +87,7 @@ VEK_STATUS _TulmSendPreloadedPackets(const TULM_ADAPTER_NODE* adapter, uint32_t 
 
 void _TulmCountPreloadedPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                 uint32_t count) {
-    if (parameters->UseTulmHardwareStats) {
-        (void)_TulmCountTransmittedPacket(adapter, parameters);
-    } else {
-        adapter->Statistics.PacketsSent += count;
-    }
+    (void)_TulmCountTransmittedPackets(adapter, parameters, count);
     if (parameters->PacketPacingMicrosecondValue != 0)
         VekDelayMicroseconds(parameters->PacketPacingMicrosecondValue);
 }

@@ -1,6 +1,7 @@
 // The station that echoes: on its own, or as the second adapter of this computer.
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/stations.h"
 #include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
@@ -184,17 +185,15 @@ VEK_STATUS ExchangeLocally(TULM_ADAPTER_NODE* sender, TULM_ADAPTER_NODE* respond
     _TulmDetermineAndRunTxRxCallback(sender);
     sender->TestState = TULM_STATE_EXCHANGING;
 
-    const TULM_STATISTICS& statistics = sender->Statistics;
-    const uint64_t sent_before = statistics.PacketsSent,
-                   received_before = statistics.PacketsReceived;
+    const RUN_COUNT count(sender, parameters);
     const uint64_t to_send = parameters->PacketsToSend, to_receive = parameters->PacketsToReceive;
     PACKET_SOURCE source{sender, parameters, responder->MacAddress, data_length, data, packet};
     while (!IsStopped(stop)) {
         source.Refresh(HasRandomDataOrSize(*parameters));
         const VEK_STATUS status = RoundTrip(source, responder, echo, frame, stop);
         if (status != VEK_SUCCESS) return status;
-        if ((!IsTarget(to_receive) || statistics.PacketsReceived - received_before >= to_receive) &&
-            IsTarget(to_send) && statistics.PacketsSent - sent_before >= to_send) {
+        if ((!IsTarget(to_receive) || count.Received() >= to_receive) && IsTarget(to_send) &&
+            count.Sent() >= to_send) {
             break;
         }
     }

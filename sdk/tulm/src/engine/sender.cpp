@@ -2,6 +2,7 @@
 #include "engine/lock_step.h"
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/stations.h"
 #include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
@@ -55,6 +56,7 @@ bool Stream(PACKET_SOURCE source, uint8_t* frame, const TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
     (void)TulmClearAdapterStatistics(adapter);
+    const RUN_COUNT count(adapter, parameters);
     parameters->PacketFormat = TULM_FORMAT_COUNTING_TEST_PACKET;
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
@@ -66,7 +68,7 @@ bool Stream(PACKET_SOURCE source, uint8_t* frame, const TULM_STOP_WORD* stop) {
         const VEK_STATUS status =
             SendBuiltPacket(adapter, parameters, queue, source.Packet, source.Length);
         if (CanNeverTransmit(TraceFailedSend(status, queue))) return false;
-        if (HasReachedLimit(adapter->Statistics.PacketsSent, parameters->PacketsToSend)) break;
+        if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return !IsStopped(stop);
@@ -134,6 +136,7 @@ VEK_STATUS _TulmProbeForResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETE
     adapter->TestState = TULM_STATE_SEARCHING;
     parameters->TxPacketPacingDisabled = true;
     (void)TulmClearAdapterStatistics(adapter);
+    const RUN_COUNT count(adapter, parameters);
     parameters->PacketFormat = TULM_FORMAT_COUNTING_TEST_PACKET;
     const uint16_t length =
         TulmBuildTestPacket(adapter, parameters, destination, 0, nullptr, packet);
@@ -155,7 +158,7 @@ VEK_STATUS _TulmProbeForResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETE
             }
             ++adapter->Statistics.PacketsReceived;
         }
-        if (HasReachedLimit(adapter->Statistics.PacketsSent, parameters->PacketsToSend)) break;
+        if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return _TulmMakeStatus(TULM_RESPONDER_NOT_FOUND);

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "engine/packet_source.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "engine/traffic_tests.h"
 #include "packets/header_chain.h"
@@ -39,6 +40,7 @@ bool CanRepeatOnePacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS& p
 VEK_STATUS RepeatRing(const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     const uint64_t limit = source.Parameters->PacketsToSend;
+    const RUN_COUNT count(adapter, source.Parameters);
     uint32_t ring = 0;
     (void)VekGetTransmitDescriptorCount(adapter->VekHandle, &ring);
     const uint32_t load = limit > ring ? TULM_WHOLE_RING : Low32(limit);
@@ -48,12 +50,12 @@ VEK_STATUS RepeatRing(const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
 
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
-        uint32_t count = load;
-        status = _TulmSendPreloadedPackets(adapter, queue, &count);
+        uint32_t sent = load;
+        status = _TulmSendPreloadedPackets(adapter, queue, &sent);
         if (status != VEK_SUCCESS) break;
-        _TulmCountPreloadedPackets(adapter, source.Parameters, count);
+        _TulmCountPreloadedPackets(adapter, source.Parameters, sent);
         _TulmDetermineAndRunTxRxCallback(adapter);
-        if (HasReachedLimit(adapter->Statistics.PacketsSent, limit)) break;
+        if (count.HasSentEnough()) break;
     }
     return status;
 }
@@ -180,6 +182,7 @@ VEK_STATUS _TulmTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
     _TulmDetermineAndRunTxRxCallback(adapter);
     Trace("Starting tx loop");
 
+    const RUN_COUNT count(adapter, parameters);
     PACKET_SOURCE source{adapter, parameters, destination, data_length, data, packet};
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     while (!IsStopped(stop) && packet != nullptr) {
@@ -187,9 +190,7 @@ VEK_STATUS _TulmTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
         const uint32_t queue = SelectTransmitQueue(adapter, parameters);
         status = TraceFailedSend(SendBuiltPacket(adapter, parameters, queue, packet, source.Length),
                                  queue);
-        if (CanNeverTransmit(status) ||
-            HasReachedLimit(adapter->Statistics.PacketsSent, parameters->PacketsToSend))
-            break;
+        if (CanNeverTransmit(status) || count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return status == VEK_SUCCESS || status == VEK_RESOURCE_UNAVAILABLE ? VEK_SUCCESS

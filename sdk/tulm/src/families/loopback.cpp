@@ -50,39 +50,39 @@ bool IsWorthRestarting(const TULM_LOOPBACK_ENGINE& engine, const TULM_ADAPTER_NO
     return false;
 }
 
-VEK_STATUS RunWithRestarts(const TULM_LOOPBACK_ENGINE& engine, TULM_ADAPTER_NODE* adapter,
+VEK_STATUS RunWithRestarts(const TULM_LOOPBACK_ENGINE& engine, RUN_COUNT count,
                            TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
                            uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop) {
-    TULM_STATISTICS& counts = adapter->Statistics;
+    TULM_ADAPTER_NODE* adapter = count.Adapter;
     const uint8_t* destination = engine.ToBroadcast ? TULM_BROADCAST : adapter->MacAddress;
     const uint32_t limit = _TulmGetRestartLimit(*parameters);
     const uint64_t most_runs = engine.CountsBatches ? BatchCount(*parameters) : UINT64_MAX;
     VEK_STATUS status = VEK_SUCCESS;
-    if (engine.CountsBatches && counts.PacketsSent >= parameters->PacketsToSend) return status;
+    if (engine.CountsBatches && parameters->PacketsToSend == 0) return status;
 
     uint64_t run = 0;
     uint32_t restarts = 0;
     do {
         if (engine.BeforeRun != nullptr) engine.BeforeRun(adapter, parameters);
-        const uint64_t before = counts.PacketsSent;
+        const uint64_t before = count.Sent();
         status = _TulmGenericTestTransmitAndReceiveLockStep(adapter, parameters, destination,
                                                             data_length, data, stop);
-        const uint64_t sent = counts.PacketsSent - before;
+        const uint64_t sent = count.Sent() - before;
         if (IsStopped(stop)) break;
         if (status == VEK_SUCCESS && engine.RepeatsGoodRun && sent != 0) continue;
         if (status != TULM_PACKET_NOT_RECEIVED) break;
         if (!IsWorthRestarting(engine, adapter, *parameters, run, sent)) break;
 
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s resetting and continuing. Packets Sent: %d\n",
-                      engine.Name, Low32(counts.PacketsSent));
+                      engine.Name, Low32(adapter->Statistics.PacketsSent));
         (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
-        counts.PacketsSent = counts.PacketsReceived;
+        count.TakeBackLostPackets();
         if (++restarts > limit) {
             return VekTraceFailure(status, TULM_TRACE_TEST_ERROR,
                                    "%s - too many times a packet was expected and not received.\n",
                                    engine.Name);
         }
-    } while (++run < most_runs && counts.PacketsSent < parameters->PacketsToSend);
+    } while (++run < most_runs && count.Sent() < parameters->PacketsToSend);
     return status;
 }
 
@@ -146,9 +146,9 @@ void _TulmDisableUnits(const TULM_ADAPTER_NODE* adapter) {
     (void)VekSetReceiveUnit(adapter->VekHandle, 0);
 }
 
-VEK_STATUS _TulmRequirePacketsSent(const TULM_ADAPTER_NODE* adapter, VEK_STATUS status,
-                                   const char* prefix, const char* separator) {
-    if (status != VEK_SUCCESS || adapter->Statistics.PacketsSent != 0) return status;
+VEK_STATUS _TulmRequirePacketsSent(const RUN_COUNT& count, VEK_STATUS status, const char* prefix,
+                                   const char* separator) {
+    if (status != VEK_SUCCESS || count.Sent() != 0) return status;
     VekDebugPrint(TULM_TRACE_TEST_ERROR, "%s%sZero packets sent\n", prefix, separator);
     return _TulmMakeStatus(TULM_NO_PACKETS_TRANSFERRED);
 }
@@ -163,25 +163,27 @@ VEK_STATUS _TulmRunLoopbackEngine(const TULM_LOOPBACK_ENGINE& engine, TULM_ADAPT
     if (status != VEK_SUCCESS) return status;
 
     EnableUnits(adapter);
-    status = RunWithRestarts(engine, adapter, parameters, settings, data_length, data, stop);
+    const RUN_COUNT count(adapter, parameters);
+    status = RunWithRestarts(engine, count, parameters, settings, data_length, data, stop);
     VekDelayMilliseconds(kDrainMs);
     _TulmDisableUnits(adapter);
     if (adapter->ModuleData != nullptr) {
         (void)VekGetAdapterStatistics(adapter->VekHandle, adapter->ModuleData,
                                       engine.StatisticsSize);
     }
-    return _TulmRequirePacketsSent(adapter, status, engine.Name);
+    return _TulmRequirePacketsSent(count, status, engine.Name);
 }
 
 VEK_STATUS _TulmRunLoopbackOnce(const char* name, TULM_ADAPTER_NODE* adapter,
                                 TULM_TXRX_PARAMETERS* parameters, uint16_t data_length,
                                 const uint8_t* data, TULM_STOP_WORD* stop) {
     EnableUnits(adapter);
+    const RUN_COUNT count(adapter, parameters);
     const VEK_STATUS status = _TulmGenericTestTransmitAndReceiveLockStep(
         adapter, parameters, adapter->MacAddress, data_length, data, stop);
     VekDelayMilliseconds(kDrainMs);
     _TulmDisableUnits(adapter);
-    return _TulmRequirePacketsSent(adapter, status, name);
+    return _TulmRequirePacketsSent(count, status, name);
 }
 
 void _TulmEndLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {

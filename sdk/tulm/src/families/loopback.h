@@ -4,6 +4,7 @@
 #pragma once
 #include <cstdint>
 
+#include "engine/run_count.h"
 #include "entry/parameter_sets.h"
 #include "tulm/diagnostics.h"
 
@@ -39,8 +40,8 @@ bool _TulmHasTooManyHardwareErrors(const TULM_ADAPTER_NODE* adapter,
 void _TulmDisableUnits(const TULM_ADAPTER_NODE* adapter);
 // Turns a success without a packet into TULM_NO_PACKETS_TRANSFERRED, and traces
 // "<prefix><separator>Zero packets sent".
-VEK_STATUS _TulmRequirePacketsSent(const TULM_ADAPTER_NODE* adapter, VEK_STATUS status,
-                                   const char* prefix, const char* separator = ": ");
+VEK_STATUS _TulmRequirePacketsSent(const RUN_COUNT& count, VEK_STATUS status, const char* prefix,
+                                   const char* separator = ": ");
 
 // The engine of the older families, once their loopback stands: a single run to the adapter's own
 // address, with the units on for as long. `name` is for the trace.

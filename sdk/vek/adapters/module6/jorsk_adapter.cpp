@@ -303,7 +303,8 @@ VEK_STATUS _VekJorskGetAdapterStatisticsEx(VEK_ADAPTER_HANDLE handle, uint8_t tr
 VEK_STATUS _VekJorskClearAdapterStatistics(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry(VEK_TRACE_ENTRY | VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE);
     jorsk_hw_stats* statistics = &JorskOf(handle)->Statistics;
-    jorsk_call_rebind_hw_stats(_VekJorskHw(handle), statistics);
+    // In this order, or the frames up to the next reading would not count.
     std::memset(statistics, 0, sizeof *statistics);
+    jorsk_call_rebind_hw_stats(_VekJorskHw(handle), statistics);
     return VEK_SUCCESS;
 }

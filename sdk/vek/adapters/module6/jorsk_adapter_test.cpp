@@ -412,9 +412,7 @@ TEST(JorskStatistics, CountDifferencesOfTheSameOwner) {
     EXPECT_EQ(counts(), (COUNTS{0x21, 0x1'0000'0021, 0x21, 0x1'0000'0060, 0x42, 0x21}));
 
     EXPECT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
-    set(0x20, 0x1'0000'0100);
-    EXPECT_EQ(counts(), COUNTS(6, 0));
-    set(0x21, 0x1'0000'0140);
+    set(0x13, 0x1'0000'0091);
     EXPECT_EQ(counts(), (COUNTS{1, 0x40, 1, 0x40, 2, 1}));
 }
 

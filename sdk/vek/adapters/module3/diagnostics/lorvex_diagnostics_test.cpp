@@ -255,11 +255,11 @@ TEST(LorvexLoopback, ThePlugRunsAtTheSpeedsThatHaveACountAndThatThePortCanDo) {
         uint32_t LostFrame;
         VEK_STATUS Status;
         size_t Runs;
-        uint64_t Verified;  // by the last run
+        uint64_t Verified;  // at the last speed
     } cases[] = {
         {"all", {1, 2, 3, 4, 5, 6}, 0, VEK_SUCCESS, 3, 5},
         {"1 Gb/s", {0, 0, 7, 0, 0, 0}, 0, VEK_SUCCESS, 1, 7},
-        {"a second attempt", {0, 0, 0, 0, 9, 0}, 2, VEK_SUCCESS, 1, 9},
+        {"a whole second attempt", {0, 0, 0, 0, 9, 0}, 2, VEK_SUCCESS, 1, 1 + 9},
         {"a speed that it lacks", {7, 0, 0, 0, 0, 0}, 0, VEK_SUCCESS, 0, 0},
         {"no count of this family", {0, 0, 0, 7, 0, 7}, 0, VEK_INVALID_PARAMETER, 0, 0},
     };

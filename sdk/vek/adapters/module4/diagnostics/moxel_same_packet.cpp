@@ -1,9 +1,8 @@
 // The test that loads the ring with one packet, sends it over and over and takes it back. The
 // cluster adapters need their own, because somebody has to collect each transmit's completion.
-#include <algorithm>
-
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "engine/traffic_tests.h"
 #include "entry/parameter_sets.h"
@@ -66,18 +65,19 @@ VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame
                     const TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
-    uint64_t remaining = parameters->PacketsToSend;
+    const RUN_COUNT count(adapter, parameters);
+    RUN_BUDGET budget(count);
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
-        uint32_t count = Low32(std::min<uint64_t>(remaining, loaded));
-        const VEK_STATUS status = _TulmSendPreloadedPackets(adapter, kQueue, &count);
+        uint32_t sent = budget.Next(loaded);
+        const VEK_STATUS status = _TulmSendPreloadedPackets(adapter, kQueue, &sent);
         if (CanNeverTransmit(status) || status == VEK_HARDWARE_FAILURE) return status;
-        if (parameters->PacketsToSend != TULM_NO_LIMIT) remaining -= count;
-        _TulmCountPreloadedPackets(adapter, parameters, count);
+        budget.Spend(sent);
+        _TulmCountPreloadedPackets(adapter, parameters, sent);
         if (!TakeWaitingPackets(source, frame)) {
             return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         }
-        if (HasReachedLimit(adapter->Statistics.PacketsSent, parameters->PacketsToSend)) break;
+        if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return VEK_SUCCESS;

@@ -42,16 +42,15 @@ uint32_t MegabitsOf(uint32_t speed) {
     return 0;
 }
 
-VEK_STATUS RunWithRestarts(const PACKET_SOURCE& source, VEK_LINK_SETTINGS* settings, uint32_t limit,
-                           TULM_STOP_WORD* stop) {
+VEK_STATUS RunWithRestarts(const PACKET_SOURCE& source, RUN_COUNT count,
+                           VEK_LINK_SETTINGS* settings, uint32_t limit, TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
-    TULM_STATISTICS& counts = adapter->Statistics;
     for (uint32_t attempts = 1;; ++attempts) {
-        const uint64_t before = counts.PacketsSent;
+        const uint64_t before = count.Sent();
         const VEK_STATUS status = _TulmGenericTestTransmitAndReceiveLockStep(
             adapter, source.Parameters, source.Destination, source.DataLength, source.Data, stop);
         if (status != TULM_PACKET_NOT_RECEIVED || IsStopped(stop)) return status;
-        if (counts.PacketsSent - before < 2) return status;
+        if (count.Sent() - before < 2) return status;
         if (_TulmHasTooManyHardwareErrors(adapter, *source.Parameters)) {
             return VekTraceFailure(
                 status, TULM_TRACE_TEST_ERROR,
@@ -62,11 +61,11 @@ VEK_STATUS RunWithRestarts(const PACKET_SOURCE& source, VEK_LINK_SETTINGS* setti
                                    "  Too many times a packet was expected and not received.\n");
         }
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "  Resetting and continuing. Packets Sent: %d\n",
-                      Low32(counts.PacketsSent));
+                      Low32(adapter->Statistics.PacketsSent));
         (void)_TulmStartAdapterForTest(adapter, source.Parameters, settings, true);
         (void)VekGetLinkState(adapter->VekHandle, &adapter->LinkState);
-        counts.PacketsSent = counts.PacketsReceived;
-        if (counts.PacketsSent >= source.Parameters->PacketsToSend) return status;
+        count.TakeBackLostPackets();
+        if (count.Sent() >= source.Parameters->PacketsToSend) return status;
     }
 }
 
@@ -117,10 +116,12 @@ VEK_STATUS _TulmBrenqLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
     const uint8_t* destination = in_switch ? adapter->MacAddress : TULM_BROADCAST;
 
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
-    const VEK_STATUS status = RunWithRestarts(
-        {adapter, parameters, destination, data_length, data, nullptr}, settings, limit, stop);
+    const RUN_COUNT count(adapter, parameters);
+    const VEK_STATUS status =
+        RunWithRestarts({adapter, parameters, destination, data_length, data, nullptr}, count,
+                        settings, limit, stop);
     _TulmDisableUnits(adapter);
-    return _TulmRequirePacketsSent(adapter, status, "", "  ");
+    return _TulmRequirePacketsSent(count, status, "", "  ");
 }
 
 VEK_STATUS _TulmBrenqTestLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,

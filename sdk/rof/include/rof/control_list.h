@@ -14,11 +14,18 @@ constexpr uint32_t ROF_MAX_LIST_CHOICES = ROF_LIST_REPAINT;
 constexpr uint32_t ROF_MAX_LIST_HOT_KEYS = 26;
 using ROF_LIST_HOT_KEY_HANDLER = void(void* context, uint32_t index);
 
+struct ROF_LIST_PLACE {
+    uint8_t Row;
+    uint8_t Column;
+};
+
 struct ROF_CONTROL_NODE {
     ROF_CONTROL* Control;  // a button
     char* Description;     // may be null
     ROF_CONTROL_NODE* Next;
     char HotKey;
+    ROF_LIST_PLACE OwnersPlace;  // 0: each run computes it
+    ROF_LIST_PLACE LastPlace;    // where the last run left the control
 };
 
 struct ROF_CONTROL_LIST {

@@ -84,6 +84,40 @@ TEST_F(List, ScrollsByRowsAndPages) {
     EXPECT_EQ(Run(""), ROF_LIST_CANCEL);
 }
 
+TEST_F(List, IsLaidOutAnewForEachRun) {
+    Build(4, 0);
+    PressAndSee("", "#00*#01|#02|#03|");
+    EXPECT_EQ(Run(kEsc), ROF_LIST_CANCEL);
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        const char* inside;
+    } cases[] = {
+        {"an item less", [&] { (void)RofRemoveListItem(&list, 1); }, "#00*#02|#03|"},
+        {"more items", [&] { (void)RofAddListItem(&list, "#four", false, 0, nullptr); },
+         "#00  *#02  |#03  |#four|"},
+        {"a longer title", [&] { (void)RofSetListTitle(&list, "[Title]"); },
+         "#00      *#02      |#03      |#four    |"},
+        {"a longer screen", [&] { (void)RofSetScreenRows(true); },
+         "#00      *#02      |#03      |#four    |"},
+        {"a page of the items", [&] { (void)RofSetListLayout(&list, 2, 0); },
+         "   ---   |#00      *#02      |    \\/   |"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        c.change();
+        RofDrawDesktop();
+        PressAndSee("", c.inside);
+        EXPECT_EQ(Run(Times(3, kDown) + kEsc), ROF_LIST_CANCEL);
+    }
+
+    RofGetControlNode(&list, 0)->Control->Row = 5;  // the owner's choice holds from now on
+    for (int run = 0; run < 2; ++run) {
+        console.Then([&] { EXPECT_EQ(console.Find("#00").Row, 5); });
+        EXPECT_EQ(Run(Times(3, kDown) + kEsc), ROF_LIST_CANCEL);
+    }
+}
+
 TEST_F(List, WithoutAFrameLeavesNoEndsOfLongerItems) {
     Build(10, 3);
     list.Frame = false;
@@ -105,7 +139,8 @@ TEST_F(List, ItsHotKeysGetTheCurrentItem) {
     while (RofAddListExtendedHotKey(&list, end, ROF_KEY_F8, &list) == VEK_SUCCESS) continue;
     EXPECT_EQ(list.HotKeyCount, 26u);
     EXPECT_EQ(Run("b" + kDown + "B" + FunctionKey(8)), ROF_LIST_CANCEL);  // F8 has the code of B
-    EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1}));
+    EXPECT_EQ(Run("b" + kDown + kEnter), 1);  // no hot key has ended this run
+    EXPECT_EQ(seen, (std::vector<uint32_t>{0, 1, 0}));
 }
 
 TEST_F(List, AMenuShowsHotKeysAndDescriptions) {

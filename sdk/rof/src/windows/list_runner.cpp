@@ -198,6 +198,16 @@ void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index
     item->Accept = RofSetBoxResult;
 }
 
+// The places that an earlier run has computed do not count: items, title and screen may have
+// changed.
+void PlaceItem(ROF_CONTROL_NODE* node, uint8_t row, uint8_t column) {
+    ROF_CONTROL* item = node->Control;
+    if (item->Row != node->LastPlace.Row) node->OwnersPlace.Row = item->Row;
+    if (item->Column != node->LastPlace.Column) node->OwnersPlace.Column = item->Column;
+    item->Row = node->OwnersPlace.Row != 0 ? node->OwnersPlace.Row : row;
+    item->Column = node->OwnersPlace.Column != 0 ? node->OwnersPlace.Column : column;
+}
+
 // ---- Scrolling
 
 void RofHideListItems(ROF_CONTROL_LIST* list) {
@@ -293,6 +303,7 @@ uint8_t Choose(const ROF_CONTROL_LIST* list, const ROF_CONTROL* current,
 }
 
 uint8_t RofListKeyLoop(ROF_CONTROL_LIST* list) {
+    list->EscapeThrough = false;
     if (list->Selected >= list->Count) list->Selected = 0;
     const ROF_CONTROL_NODE* selected = RofGetControlNode(list, list->Selected);
     if (selected == nullptr) {
@@ -354,8 +365,7 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     ROF_CONTROL_NODE* node = list->First;
     for (uint32_t i = 0; node != nullptr && i < kMostListItems; ++i, node = node->Next) {
         ROF_CONTROL* item = node->Control;
-        if (item->Column == 0) item->Column = list->Window.Left + inset;
-        if (item->Row == 0) item->Row = first_row + i;
+        PlaceItem(node, first_row + i, list->Window.Left + inset);
         PrepareItem(list, item, i, list->Frame && list->Panel && !list->FullScreen, last_column);
         if (previous != nullptr && item->Up == item) {
             item->Up = previous;
@@ -368,8 +378,9 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (Scrolls(list)) RofDrawScrollMarks(&list->Window, true, false);
     *result = RofListKeyLoop(list);
 
-    // Another run begins with the first page, whose items must have their own rows again.
-    if (Scrolls(list)) RofScrollList(list, list->First->Control, true);
+    for (node = list->First; node != nullptr; node = node->Next) {
+        node->LastPlace = {node->Control->Row, node->Control->Column};
+    }
     return VEK_SUCCESS;
 }
 

@@ -77,7 +77,8 @@ __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrint(const char* format
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusClear(const char* format, ...);
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrompt(const char* format, ...);
 
-// `screen` has ROF_SCREEN_CELLS cells. Painting back leaves the colours of the top right cell.
+// `screen` has ROF_SCREEN_CELLS cells. Painting back leaves the colours of the top right cell,
+// and the cursor where it is.
 ROF_STATUS RofSaveScreen(ROF_SCREEN_CELL* screen);
 ROF_STATUS RofRestoreScreen(const ROF_SCREEN_CELL* screen);
 // Paints every cell again, over whatever was written past this library. The colours stay.

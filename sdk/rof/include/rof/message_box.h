@@ -1,6 +1,7 @@
 // Modal boxes over the current screen, and notices that stay while the program works.
-// All share one saved screen, so they do not nest. On a screen without rows a box prints its text
-// on standard output and answers ROF_BOX_CANCEL.
+// A box may open over another box or a notice; of notices there is one. The cursor comes back with
+// the screen. On a screen without rows a box prints its text on standard output and answers
+// ROF_BOX_CANCEL.
 #pragma once
 #include <cstdint>
 

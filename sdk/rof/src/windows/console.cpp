@@ -121,12 +121,10 @@ __attribute__((format(gnu_printf, 2, 0))) void UseStatusLine(STATUS_ACTION actio
                                                              va_list arguments) {
     char text[kStatusLength + 1];
     const size_t length = FormatTextList(text, sizeof text, format, arguments);
-    const uint8_t row = g_console.Row;
-    const uint8_t column = g_console.Column;
+    const ROF_KEPT_CURSOR cursor;
     if (action != ERASE) RofPutText(g_console.Rows - 2, kStatusColumn, text);
     if (action == PROMPT) (void)RofGetKey(nullptr);
     if (action != SHOW) RofPutSpaces(g_console.Rows - 2, kStatusColumn, length);
-    (void)RofSetCursorPos(row, column);
 }
 
 }  // namespace
@@ -231,6 +229,14 @@ void RofShowCursor(bool visible) {
 
 bool RofIsCursorVisible() { return g_console.CursorVisible; }
 
+ROF_CURSOR RofGetCursor() { return {g_console.Row, g_console.Column, g_console.CursorVisible}; }
+
+void RofPutCursor(const ROF_CURSOR& cursor) {
+    const uint8_t column = std::min<uint8_t>(cursor.Column, ROF_SCREEN_COLUMNS - 1);
+    if (RofSetCursorPos(cursor.Row, column) == VEK_SUCCESS) g_console.Column = cursor.Column;
+    RofShowCursor(cursor.Visible);
+}
+
 uint8_t RofPrint(const char* format, ...) {
     char text[ROF_SCREEN_COLUMNS + 1];
     va_list arguments;
@@ -288,6 +294,7 @@ ROF_STATUS RofSaveScreen(ROF_SCREEN_CELL* screen) {
 
 ROF_STATUS RofRestoreScreen(const ROF_SCREEN_CELL* screen) {
     if (screen == nullptr) return VEK_INVALID_PARAMETER;
+    const ROF_KEPT_CURSOR cursor;
     for (int row = g_console.Rows - 1; row >= 0; --row) {
         for (int column = 0; column < ROF_SCREEN_COLUMNS; ++column) {
             const ROF_SCREEN_CELL& cell = screen[row * ROF_SCREEN_COLUMNS + column];

@@ -141,7 +141,8 @@ std::string CONSOLE::Snapshot() const {
     for (int row = 0; row < MachineConsole().WindowRows; ++row) {
         text.append(Foregrounds(row)).append(" ").append(Backgrounds(row)) += '\n';
     }
-    return text;
+    text += "Cursor at " + std::to_string(Cursor().Row) + ", " + std::to_string(Cursor().Column);
+    return text + (CursorIsVisible() ? "\n" : ", hidden\n");
 }
 
 bool CONSOLE::Shows(const std::string& text) const { return Find(text).Row >= 0; }

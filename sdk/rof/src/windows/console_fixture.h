@@ -48,7 +48,7 @@ struct CONSOLE {
     std::string Backgrounds(int row, int column = 0, int length = 80) const;
     // The text of all rows, a line each.
     std::string Screen() const;
-    // Text and both colours of all rows, to be compared with an earlier one.
+    // Text and both colours of all rows, and the cursor, to be compared with an earlier one.
     std::string Snapshot() const;
     bool Shows(const std::string& text) const;
 

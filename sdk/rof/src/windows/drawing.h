@@ -14,6 +14,14 @@ void RofPutSpaces(int32_t row, int32_t column, int32_t count);
 // The same, but no more than `width` characters.
 void RofPutCutText(int32_t row, int32_t column, int32_t width, const char* text);
 
+struct ROF_CURSOR {
+    uint8_t Row;
+    uint8_t Column;  // 80 behind a text that reached the edge
+    bool Visible;
+};
+ROF_CURSOR RofGetCursor();
+void RofPutCursor(const ROF_CURSOR& cursor);
+
 // The cells inside a window's frame, those at the corners included.
 struct ROF_AREA {
     int32_t Rows() const { return Bottom - Top + 1; }
@@ -41,6 +49,15 @@ struct ROF_KEPT_COLORS {
 
     const int32_t Foreground = RofGetForeground();
     const int32_t Background = RofGetBackground();
+};
+
+// The same for the cursor: place and visibility.
+struct ROF_KEPT_CURSOR {
+    ROF_KEPT_CURSOR() = default;
+    ROF_KEPT_CURSOR(const ROF_KEPT_CURSOR&) = delete;
+    ~ROF_KEPT_CURSOR() { RofPutCursor(Cursor); }
+
+    const ROF_CURSOR Cursor = RofGetCursor();
 };
 
 // Returns a status of rof/status.h, with its text registered.

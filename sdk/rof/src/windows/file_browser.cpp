@@ -77,6 +77,8 @@ bool Browse(BROWSER* browser) {
 char* RofBrowseForFile(const char* title, uint32_t filter_index, uint32_t order_index,
                        const char* const* patterns, bool enter_directories, bool restore_screen,
                        bool no_manual_entry) {
+    const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     ROF_SCREEN_CELL* screen = VekAllocate<ROF_SCREEN_CELL>(ROF_SCREEN_CELLS);
     (void)RofSaveScreen(screen);
     BROWSER browser = {.Title = title != nullptr ? title : "[ Open File... ]",

@@ -164,9 +164,7 @@ void DrawDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item, bool
     const ROF_CONTROL_NODE* node = RofGetControlNode(list, item->Value);
     if (node == nullptr || node->Description == nullptr) return;
     const ROF_KEPT_COLORS colors;
-    uint8_t row = 0;
-    uint8_t column = 0;
-    (void)RofGetCursorPos(&row, &column);
+    const ROF_KEPT_CURSOR cursor;
     int width = strlen(node->Description);
     if (list->DescriptionWidth != 0) width = std::min<int>(width, list->DescriptionWidth);
     if (show) {
@@ -176,7 +174,6 @@ void DrawDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item, bool
         RofUseColors(list->ItemForeground, list->ItemBackground);
         RofPutSpaces(list->DescriptionRow, list->DescriptionColumn, width);
     }
-    (void)RofSetCursorPos(row, column);
 }
 
 void RofShowItemDescription(const ROF_CONTROL_LIST* list, const ROF_CONTROL* item) {
@@ -355,6 +352,7 @@ void RofDrawDescriptionWindow(ROF_CONTROL_LIST* list, const char* title) {
 ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     RofLayoutList(list, &list->Window);
     const int inset = Inset(list);
     const uint8_t first_row = list->Window.Top + inset + (Scrolls(list) ? 1 : 0);
@@ -387,6 +385,7 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
 ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     const int inset = RofGetScreenStyle()->ScreenFrame != 0 ? 1 : 0;
     if (list->Panel) {
         (void)RofSetBackground(list->PanelColors->Background);
@@ -417,6 +416,7 @@ uint8_t RofRunMenu(ROF_CONTROL_LIST* list, const char* title, const ROF_MENU_ITE
                    uint8_t* selection, bool with_description) {
     if (selection == nullptr) return ROF_LIST_CANCEL;
     const uint8_t first = std::exchange(*selection, ROF_LIST_CANCEL);
+    const ROF_KEPT_CURSOR cursor;
     if (with_description) (void)RofPaintBackground();
     if (RofInitControlList(list) != VEK_SUCCESS) return ROF_LIST_CANCEL;
     list->ItemHotKeys = true;

@@ -40,7 +40,8 @@ constexpr struct BUTTON_SET {
     {ROF_BOX_KIND_DECIMAL_INPUT, 2, {kOk, kCancel}},
 };
 
-ROF_SCREEN_CELL g_saved_screen[ROF_SCREEN_CELLS];
+ROF_SCREEN_CELL g_under_notice[ROF_SCREEN_CELLS];
+ROF_CURSOR g_cursor_under_notice;
 char g_input[ROF_TEXT_SIZE];
 
 const BUTTON_SET& ButtonsOf(uint32_t kind) {
@@ -105,9 +106,11 @@ int TextWidth(int longest, uint32_t kind, bool input) {
 
 uint32_t ShowOverScreen(const char* text, uint32_t kind, uint32_t color_kind, char* buffer) {
     const ROF_KEPT_COLORS colors;
-    (void)RofSaveScreen(g_saved_screen);
+    const ROF_KEPT_CURSOR cursor;
+    ROF_SCREEN_CELL screen[ROF_SCREEN_CELLS];  // a hot key may open another box over this one
+    (void)RofSaveScreen(screen);
     const uint32_t result = RofShowBox(text, kind, color_kind, buffer != nullptr, buffer);
-    (void)RofRestoreScreen(g_saved_screen);
+    (void)RofRestoreScreen(screen);
     return result;
 }
 
@@ -212,6 +215,7 @@ uint32_t RofRunBoxButtons(uint32_t kind, uint8_t row, uint8_t column, uint8_t wi
     RofResetBoxResult();  // function and paging keys end the form without setting it
     controls->Run(controls);
     const uint32_t result = RofGetBoxResult();
+    RofResetBoxResult();  // no answer to a box below this one
     if (input && result == ROF_BOX_OK && buffer != nullptr) {
         FormatText(buffer, ROF_TEXT_SIZE, "%s", controls->Text);
     }
@@ -221,7 +225,8 @@ uint32_t RofRunBoxButtons(uint32_t kind, uint8_t row, uint8_t column, uint8_t wi
 
 ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t text_color,
                          int32_t background) {
-    (void)RofSaveScreen(g_saved_screen);  // RofHideNotice follows after a failure too
+    (void)RofSaveScreen(g_under_notice);  // RofHideNotice follows after a failure too
+    g_cursor_under_notice = RofGetCursor();
     ROF_TEXT_LINES lines(RofGetMessageLineLimit(), ROF_MESSAGE_WIDTH);
     if (lines.Block == nullptr) return RofReport(ROF_ALLOCATION_FAILED);
     RofWrapMessageText(text, lines.Lines, &lines.Count, &lines.Longest);
@@ -249,4 +254,8 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
     return VEK_SUCCESS;
 }
 
-void RofHideNotice() { (void)RofRestoreScreen(g_saved_screen); }
+void RofHideNotice() {
+    const ROF_KEPT_COLORS colors;
+    (void)RofRestoreScreen(g_under_notice);
+    RofPutCursor(g_cursor_under_notice);
+}

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "rof/keyboard.h"
 #include "rof/screen_style.h"
 #include "testing/computer_fixture.h"
 #include "testing/fail_each_step_fixture.h"
@@ -12,6 +13,7 @@ namespace {
 struct Box : testing::Test {
     Box() {
         console.Scribble();
+        (void)RofSetCursorPos(3, 4);
         beneath = console.Snapshot();
     }
     ~Box() override {
@@ -94,6 +96,25 @@ TEST_F(Box, ANoticeStaysUntilItIsHidden) {
     EXPECT_EQ(console.Text(9, 38, 8), "\xBA Wait \xBA");
     EXPECT_EQ(console.Backgrounds(9, 38, 8), "14444441");
     RofHideNotice();
+}
+
+TEST_F(Box, OpensOverAnotherBoxOrANotice) {
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { RofShowMessage("Help"); }, nullptr);
+    console.Press("ab" + FunctionKey(1)).Then([&] { EXPECT_TRUE(console.Shows("Help")); });
+    console.Press(kEnter).Then([&] { EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{12, 7})); });
+    console.Press("cd" + kEnter + kEnter);
+    EXPECT_STREQ(RofInputBox("Value", nullptr, ROF_INPUT_TEXT, 0), "abcd");
+
+    console.Press(FunctionKey(1) + kEnter + kEnd);
+    EXPECT_EQ(RofMessageBox("Sure?", ROF_BOX_KIND_YES_NO, 0), ROF_BOX_CANCEL);
+
+    EXPECT_EQ(RofShowNotice("Wait", 0, 0, ROF_STYLE_COLOR, ROF_STYLE_COLOR), VEK_SUCCESS);
+    console.Press(kEnter);
+    RofShowError("Failed");
+    EXPECT_TRUE(console.Shows("Wait"));
+    RofHideNotice();
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
 TEST_F(Box, TriesOneErrorBoxWithoutMemory) {

@@ -165,6 +165,8 @@ void StoreBoundValue(const ROF_CONTROL& field) {
 }  // namespace
 
 bool RofHexPopup(char* text, uint8_t width) {
+    const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     (void)RofSaveScreen(under_hex_popup);
     ROF_CONTROL field;
     InitField(&field, ROF_CONTROL_HEX_ARROWS, width, text);
@@ -184,6 +186,8 @@ bool RofHexBinaryPopup(char* text, uint8_t width, int32_t field_kind) {
     const auto digits = static_cast<uint32_t>(strnlen(text, ROF_TEXT_SIZE - 1));
     ROF_CONTROL* controls = VekAllocate<ROF_CONTROL>(digits + 1);
     if (controls == nullptr) return false;
+    const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     (void)RofSaveScreen(under_binary_popup);
 
     int32_t inner_width = kLabelWidth + kNibbleSpacing * digits;
@@ -229,6 +233,8 @@ void RofEditNibbleBits(ROF_CONTROL* nibble) {
     auto* owner = static_cast<ROF_CONTROL*>(nibble->SecondUserPointer);
     PadWithZeros(owner->Text, nibble->UserNumber + nibble->Value);
 
+    const ROF_KEPT_COLORS colors;
+    const ROF_KEPT_CURSOR cursor;
     (void)RofSaveScreen(under_nibble_editor);
     ROF_CONTROL field;
     InitField(&field, ROF_CONTROL_BITS_ARROWS, nibble->Width, nibble->Text);

@@ -6,7 +6,8 @@
 #include "rof/controls.h"
 #include "rof/window.h"
 
-// The result of a run is one byte: the index of the chosen item, or one of these two.
+// The result of a run is one byte: the index of the chosen item, 0 to 253, or one of these two. So
+// only the first 254 items of a longer list can be told apart.
 constexpr uint8_t ROF_LIST_REPAINT = 254;  // Insert or an upper-case R
 constexpr uint8_t ROF_LIST_CANCEL = 255;
 constexpr uint32_t ROF_MAX_LIST_CHOICES = ROF_LIST_REPAINT;
@@ -58,7 +59,7 @@ struct ROF_CONTROL_LIST {
     ROF_KEY HotKeys[ROF_MAX_LIST_HOT_KEYS];
     void* HotKeyContexts[ROF_MAX_LIST_HOT_KEYS];
     uint32_t HotKeyCount;
-    bool EscapeThrough;  // a hot key's handler sets it to end the run with ROF_LIST_CANCEL
+    bool EscapeThrough;  // a hot key's handler sets it to end this run with ROF_LIST_CANCEL
     char Title[ROF_TEXT_SIZE];
 };
 
@@ -108,7 +109,8 @@ ROF_STATUS RofAddListExtendedHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HAN
 
 // ---- Running. What was drawn stays on the screen.
 
-// An item keeps a row, a column and links that its owner has given it.
+// An item keeps a row, a column and links that its owner has given it; all else is laid out anew for
+// each run.
 ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result);
 ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result);
 // Builds, runs and destroys `list`. *selection is the item highlighted first, and then the result,

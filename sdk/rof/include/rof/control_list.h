@@ -42,7 +42,8 @@ struct ROF_CONTROL_LIST {
     bool Centered;  // else at Top and Left
     uint8_t Top;
     uint8_t Left;
-    uint8_t DescriptionRow;
+    uint8_t DescriptionRow;         // a list does not cover descriptions in the last two rows
+    uint8_t DefaultDescriptionRow;  // as long as DescriptionRow is the same, it follows the screen
     uint8_t DescriptionColumn;
     uint8_t DescriptionWidth;  // 0: up to the screen's edge
     uint8_t RowsKeptFree;      // below a centred list
@@ -109,8 +110,8 @@ ROF_STATUS RofAddListExtendedHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HAN
 
 // ---- Running. What was drawn stays on the screen.
 
-// An item keeps a row, a column and links that its owner has given it; all else is laid out anew for
-// each run.
+// An item keeps a row, a column and links that its owner has given it. All else is laid out anew
+// for each run.
 ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result);
 ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result);
 // Builds, runs and destroys `list`. *selection is the item highlighted first, and then the result,

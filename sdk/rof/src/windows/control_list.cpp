@@ -71,7 +71,7 @@ ROF_STATUS RofInitControlList(ROF_CONTROL_LIST* list) {
     list->ItemBackground = list->DescriptionBackground = style.WindowBackground;
     *list->FrameColors = {style.FrameBackground, style.FrameForeground};
     *list->PanelColors = {style.PanelBackground, style.PanelForeground};
-    list->DescriptionRow = RofGetScreenRows() - 2;
+    list->DescriptionRow = list->DefaultDescriptionRow = RofGetScreenRows() - 2;
     list->DescriptionColumn = 2;
     return VEK_SUCCESS;
 }

@@ -118,6 +118,27 @@ TEST_F(List, IsLaidOutAnewForEachRun) {
     }
 }
 
+TEST_F(List, DoesNotCoverItsDescriptions) {
+    const std::string description(70, 'd');
+    for (const bool full_screen : {false, true}) {
+        Build(22, 0);
+        (void)RofSetListColors(&list, full_screen, true, 0, 0);
+        for (uint32_t i = 0; i < list.Count; ++i) {
+            (void)RofSetItemDescription(&list, i, description.c_str());
+        }
+        for (const bool fifty_rows : {false, true}) {
+            (void)RofSetScreenRows(fifty_rows);
+            RofDrawDesktop();
+            console.Press(Times(30, kDown)).Then([&] {
+                EXPECT_EQ(console.Find(description), (CONSOLE::PLACE{fifty_rows ? 48 : 23, 2}));
+                EXPECT_TRUE(console.Shows("#21")) << console.Screen();
+                EXPECT_EQ(console.BrokenFrame(), (CONSOLE::PLACE{-1, -1})) << console.Screen();
+            });
+            EXPECT_EQ(Run(kEnter), 21);
+        }
+    }
+}
+
 TEST_F(List, WithoutAFrameLeavesNoEndsOfLongerItems) {
     Build(10, 3);
     list.Frame = false;

@@ -24,6 +24,16 @@ constexpr char kDownMark[] = " \\/";
 // From a border of the window to the items.
 int Inset(const ROF_CONTROL_LIST* list) { return list->Panel ? 2 : 1; }
 
+// At the foot of the screen, where the list does not reach.
+int RowsTaken(const ROF_CONTROL_LIST* list) {
+    const int rows = RofGetScreenRows() - list->DescriptionRow;
+    if (rows > 2 || rows <= list->RowsTaken) return list->RowsTaken;
+    for (const ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        if (node->Description != nullptr) return rows;
+    }
+    return list->RowsTaken;
+}
+
 // The items that fit on the screen beside borders and marks. Where they lead sideways, their owner
 // has arranged them in columns.
 uint32_t MostRows(const ROF_CONTROL_LIST* list, int mark_rows) {
@@ -31,7 +41,7 @@ uint32_t MostRows(const ROF_CONTROL_LIST* list, int mark_rows) {
     if (first == nullptr || first->Right != first) return list->Count;
     const int top = list->Centered ? 0 : std::max(list->Top - mark_rows / 2, 0);
     const int borders = 2 * Inset(list) + (list->Shadow ? 1 : 0);
-    return std::max(RofGetScreenRows() - list->RowsTaken - top - borders - mark_rows, 1);
+    return std::max(RofGetScreenRows() - RowsTaken(list) - top - borders - mark_rows, 1);
 }
 
 // One item more than there are visible rows is shown without scrolling.
@@ -82,7 +92,7 @@ void LayOutWindow(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int width, i
 
     const int kept_free = (rows - height - list->RowsKeptFree) / 2 >= 0 ? list->RowsKeptFree : 0;
     // Without a frame the items still begin below the window's first row.
-    const int lowest = rows - list->RowsTaken - height - (list->Frame ? 1 : 2);
+    const int lowest = rows - RowsTaken(list) - height - (list->Frame ? 1 : 2);
     const int top = list->Centered ? std::min((rows - height - kept_free) / 2 - marks, lowest)
                                    : list->Top - marks;
     window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
@@ -107,7 +117,9 @@ void LayOutFullScreen(const ROF_CONTROL_LIST* list, ROF_WINDOW* window, int widt
                .Background = list->ItemBackground,
                .Frame = list->FrameColors};
     if (list->Frame) (void)RofDrawWindow(window);
-    const int lowest = rows - height - 2 * Inset(list) - (Scrolls(list) ? kMarkRows : 0);
+    window->Bottom -= RowsTaken(list);
+    const int lowest =
+        window->Bottom + 1 - height - 2 * Inset(list) - (Scrolls(list) ? kMarkRows : 0);
     window->Top = list->Centered ? std::max(std::min((rows - height) / 2, lowest), 0) : list->Top;
     window->Left = list->Centered ? (ROF_SCREEN_COLUMNS - width) / 2 : list->Left;
 }
@@ -193,6 +205,12 @@ void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index
     item->Background = on_panel ? list->PanelColors->Background : list->ItemBackground;
     item->Value = index;
     item->Accept = RofSetBoxResult;
+}
+
+void PlaceDescriptions(ROF_CONTROL_LIST* list) {
+    const uint8_t row = RofGetScreenRows() - 2;
+    if (list->DescriptionRow == list->DefaultDescriptionRow) list->DescriptionRow = row;
+    list->DefaultDescriptionRow = row;
 }
 
 // The places that an earlier run has computed do not count: items, title and screen may have
@@ -353,6 +371,7 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
     const ROF_KEPT_CURSOR cursor;
+    PlaceDescriptions(list);
     RofLayoutList(list, &list->Window);
     const int inset = Inset(list);
     const uint8_t first_row = list->Window.Top + inset + (Scrolls(list) ? 1 : 0);
@@ -386,6 +405,7 @@ ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
     const ROF_KEPT_CURSOR cursor;
+    PlaceDescriptions(list);
     const int inset = RofGetScreenStyle()->ScreenFrame != 0 ? 1 : 0;
     if (list->Panel) {
         (void)RofSetBackground(list->PanelColors->Background);

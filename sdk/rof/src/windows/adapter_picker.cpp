@@ -92,6 +92,7 @@ ITEM_LINE AdapterLine(TULM_ADAPTER_LIST* adapters, uint32_t index,
 template <typename LineOf>
 uint8_t RunPicker(const char* what, uint32_t count, TULM_ADAPTER_LIST* adapters, LineOf line_of) {
     const uint8_t exit_index = std::min(count, kMostDevices);
+    const ROF_KEPT_CURSOR cursor;
     (void)RofPaintBackground();
     ROF_CONTROL_LIST list;
     if (RofInitControlList(&list) != VEK_SUCCESS) return exit_index;

@@ -140,6 +140,7 @@ void RunScreen(ROF_DEBUG_OUTPUTS* outputs, ROF_CONTROL* fields,
     InitButton(&f7, 22, "[F7]", RofOnDebugF7Button);
     InitFields(fields, categories, count, &f6, has_f7 ? &f7 : nullptr);
 
+    (void)RofPaintBackground();
     RofDrawStyledWindow(0, 0, 23, kRightColumn, "[Debug Print Options]");
     DrawOutputs(*outputs);
     RofPutText(20, kLegendColumn, "[ENTER] - Toggle debug print option On/Off (On = *)");

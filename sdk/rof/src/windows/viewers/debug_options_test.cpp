@@ -23,10 +23,12 @@ TEST(DebugOptions, ToggleCategories) {
         SCOPED_TRACE(c.what);
         COMPUTER computer;
         CONSOLE console;
+        console.Scribble();
         VekSetDebugPrintMask(1);
         console.Press(c.keys)
             .Then([&] {
                 EXPECT_EQ(console.Text(2, 4, 8), c.mask & 1 ? "(*) Appl" : "( ) Appl");
+                EXPECT_EQ(console.Text(24), std::string(80, ' '));
                 EXPECT_EQ(console.Text(8, 44, 9), c.mask & 0x8'0000 ? "(*) Flash" : "( ) Flash");
                 if (c.mask & 1) {
                     EXPECT_EQ(console.Foregrounds(2, 4, 3), "fef");

@@ -36,7 +36,7 @@ ROF_STATUS RofGetKey(ROF_KEY* key);
 // Does not wait and does not record; a hot key is handled and returned as well.
 ROF_STATUS RofPollKey(ROF_KEY* key);
 
-// ---- Hot keys: 25 at most, and only extended keys and Esc fire
+// ---- Hot keys: 25 at most, and only extended keys and Esc fire, but not in their own handlers
 
 using ROF_HOT_KEY_HANDLER = void(void* context);
 

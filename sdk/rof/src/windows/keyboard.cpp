@@ -21,12 +21,17 @@ FILE_USE g_file_use = NONE;
 
 bool IsF1(const ROF_KEY& key) { return key.Code == ROF_KEY_F1 && key.Ordinary == 0; }
 
-// True: it is a hot key, with or without a handler.
+// True: it is a hot key, with or without a handler. While the handler runs, which may read keys
+// itself, the key is one like any other; else, held down, it would open help pages without end.
 bool FireHotKey(const ROF_KEY& key) {
-    if (key.Code == 0 || key.Ordinary != 0) return false;
+    static bool running[UINT8_MAX + 1];
+    if (key.Code == 0 || key.Ordinary != 0 || running[key.Code]) return false;
     for (const ROF_HOT_KEY& entry : g_hot_keys) {
         if (static_cast<uint8_t>(entry.Code) != key.Code) continue;
-        if (entry.Handler != nullptr) entry.Handler(entry.Context);
+        if (entry.Handler == nullptr) return true;
+        running[key.Code] = true;
+        entry.Handler(entry.Context);
+        running[key.Code] = false;
         return true;
     }
     return false;

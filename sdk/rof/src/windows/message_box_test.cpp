@@ -102,7 +102,8 @@ TEST_F(Box, OpensOverAnotherBoxOrANotice) {
     (void)RofRegisterHotKey(
         ROF_KEY_F1, [](void*) { RofShowMessage("Help"); }, nullptr);
     console.Press("ab" + FunctionKey(1)).Then([&] { EXPECT_TRUE(console.Shows("Help")); });
-    console.Press(kEnter).Then([&] { EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{12, 7})); });
+    console.Press(FunctionKey(1));  // closes its own page
+    console.Then([&] { EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{12, 7})); });
     console.Press("cd" + kEnter + kEnter);
     EXPECT_STREQ(RofInputBox("Value", nullptr, ROF_INPUT_TEXT, 0), "abcd");
 

@@ -15,6 +15,7 @@ constexpr uint32_t kMostBarItems = 50;
 constexpr int kLastColumn = ROF_SCREEN_COLUMNS - 1;
 constexpr int kLongestPadding = 78;
 constexpr int kMarkRows = 2;
+constexpr int kFootRows = 2;  // where descriptions stand by default
 constexpr uint8_t kDescriptionWindowRows = 3;
 
 constexpr char kEndMark[] = "---";
@@ -27,7 +28,7 @@ int Inset(const ROF_CONTROL_LIST* list) { return list->Panel ? 2 : 1; }
 // At the foot of the screen, where the list does not reach.
 int RowsTaken(const ROF_CONTROL_LIST* list) {
     const int rows = RofGetScreenRows() - list->DescriptionRow;
-    if (rows > 2 || rows <= list->RowsTaken) return list->RowsTaken;
+    if (rows > kFootRows || rows <= list->RowsTaken) return list->RowsTaken;
     for (const ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
         if (node->Description != nullptr) return rows;
     }
@@ -208,7 +209,7 @@ void PrepareItem(const ROF_CONTROL_LIST* list, ROF_CONTROL* item, uint32_t index
 }
 
 void PlaceDescriptions(ROF_CONTROL_LIST* list) {
-    const uint8_t row = RofGetScreenRows() - 2;
+    const uint8_t row = RofGetScreenRows() - kFootRows;
     if (list->DescriptionRow == list->DefaultDescriptionRow) list->DescriptionRow = row;
     list->DefaultDescriptionRow = row;
 }
@@ -395,6 +396,7 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (Scrolls(list)) RofDrawScrollMarks(&list->Window, true, false);
     *result = RofListKeyLoop(list);
 
+    // The loop may have moved items, or called a handler that added or removed some.
     for (node = list->First; node != nullptr; node = node->Next) {
         node->LastPlace = {node->Control->Row, node->Control->Column};
     }

@@ -41,7 +41,7 @@ constexpr struct BUTTON_SET {
 };
 
 ROF_SCREEN_CELL g_under_notice[ROF_SCREEN_CELLS];
-ROF_CURSOR g_cursor_under_notice;
+ROF_CURSOR g_cursor_under_notice = {0, 0, true};
 char g_input[ROF_TEXT_SIZE];
 
 const BUTTON_SET& ButtonsOf(uint32_t kind) {

@@ -30,6 +30,7 @@ struct CONSOLE_STATE {
     HANDLE Output = nullptr;
 
     // As found at start-up.
+    bool Taken = false;
     COORD BufferSize = {};
     int32_t FirstForeground = 0;
     int32_t FirstBackground = 0;
@@ -40,6 +41,16 @@ struct CONSOLE_STATE {
 CONSOLE_STATE g_console;
 ROF_SCREEN_CELL g_shadow[ROF_SCREEN_CELLS];  // what was printed, so that the console is never read
 volatile std::sig_atomic_t g_interrupted;
+
+void GiveColorsBack() {
+    if (g_console.WindowMode) RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
+}
+
+void GiveModesBack() {
+    SetConsoleMode(g_console.Input, g_console.InputMode);
+    SetConsoleMode(g_console.Output, g_console.OutputMode);
+    g_console.Taken = false;
+}
 
 ROF_STATUS TakeConsole(bool fifty_rows) {
     g_console.Input = GetStdHandle(STD_INPUT_HANDLE);
@@ -57,6 +68,7 @@ ROF_STATUS TakeConsole(bool fifty_rows) {
     GetConsoleMode(g_console.Input, &g_console.InputMode);
     GetConsoleMode(g_console.Output, &g_console.OutputMode);
     SetConsoleMode(g_console.Input, g_console.InputMode & ~(ENABLE_LINE_INPUT | ENABLE_ECHO_INPUT));
+    g_console.Taken = true;
     if (!g_console.WindowMode) return VEK_SUCCESS;
 
     // With wrapping, writing the last cell would scroll the screen.
@@ -130,6 +142,10 @@ __attribute__((format(gnu_printf, 2, 0))) void UseStatusLine(STATUS_ACTION actio
 }  // namespace
 
 ROF_STATUS RofInitConsole(bool fifty_rows, bool window_mode) {
+    if (g_console.Taken) {  // so that another start finds what the first one has found
+        GiveColorsBack();
+        GiveModesBack();
+    }
     g_console.WindowMode = window_mode;
     if (!window_mode) g_console.Rows = 0;
     RofCatchInterrupts(true);
@@ -148,12 +164,11 @@ ROF_STATUS RofInitWindowConsole(bool fifty_rows) { return RofInitConsole(fifty_r
 
 ROF_STATUS RofRestoreConsole(bool clear) {
     RofCatchInterrupts(false);
-    if (g_console.WindowMode) RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
+    GiveColorsBack();
     if (clear) RofClearScreen();
     if (VekIsDebugLogFileOpen()) (void)VekCloseDebugLogFile();
     if (g_console.WindowMode) RofShowCursor(true);
-    SetConsoleMode(g_console.Input, g_console.InputMode);
-    SetConsoleMode(g_console.Output, g_console.OutputMode);
+    GiveModesBack();
     return VEK_SUCCESS;
 }
 

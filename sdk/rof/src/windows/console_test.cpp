@@ -17,6 +17,7 @@ TEST(Console, IsTakenAndGivenBackAsFound) {
     MACHINE_CONSOLE& real = MachineConsole();
     real.Attribute = 0x52;
     real.Cells[40][3].Character = 'x';
+    ASSERT_EQ(RofInitWindowConsole(true), VEK_SUCCESS);
     ASSERT_EQ(RofInitWindowConsole(false), VEK_SUCCESS);
     EXPECT_EQ(real.InputMode, 1u);
     EXPECT_EQ(real.OutputMode, MACHINE_CONSOLE_PROCESSES);

@@ -191,6 +191,21 @@ TEST_F(List, AMenuShowsHotKeysAndDescriptions) {
     EXPECT_EQ(RofRunMenu(&list, nullptr, twins, &selection, false), 0);
 }
 
+TEST_F(List, AMenuLeavesTheHelpLineOfTheBackground) {
+    (void)RofSetBackgroundPainter(
+        [](void*) {
+            RofDrawDesktop();
+            (void)RofPrintAt(RofGetBottomRow(), 1, "F1 - Help");
+        },
+        nullptr);
+    for (const uint32_t theme : {ROF_THEME_SHADOW, ROF_THEME_FLAT}) {
+        (void)RofSetColorTheme(theme);
+        uint8_t selection = 0;
+        console.Then([&] { EXPECT_EQ(console.Find("F1 - Help").Row, 24); }).Press(kEsc);
+        RofRunMenu(&list, "[Menu]", kMenu, &selection, true);
+    }
+}
+
 TEST_F(List, AMenuWithoutMemoryNeverChoosesAnotherItem) {
     FailEachStep({MACHINE_ALLOCATION}, [&](FAILING_STEP& step) {
         uint8_t selection = 0;

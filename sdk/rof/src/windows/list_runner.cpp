@@ -358,9 +358,9 @@ bool CanRun(const ROF_CONTROL_LIST* list, const uint8_t* result) {
 }  // namespace
 
 void RofDrawDescriptionWindow(ROF_CONTROL_LIST* list, const char* title) {
-    const int bottom = RofGetBottomRow();
+    const int shadow = list->Shadow ? 1 : 0;  // it reaches neither help line nor screen frame
+    const int bottom = RofGetBottomRow() - shadow;
     const int top = bottom - kDescriptionWindowRows;
-    const int shadow = list->Shadow ? 1 : 0;  // it must not reach the frame of the screen
     const ROF_AREA inside = RofDrawStyledWindow(top, 2, bottom - 1, 78 - shadow, title);
     list->DescriptionRow = inside.Top;
     list->DescriptionColumn = inside.Left;

@@ -51,9 +51,11 @@ uint64_t RUN_COUNT::Received() const { return Growth(AllReceived(Adapter), Recei
 bool RUN_COUNT::HasSentEnough() const { return HasReachedLimit(Sent(), Parameters->PacketsToSend); }
 
 void RUN_COUNT::TakeBackLostPackets() {
-    const uint64_t received = Received();
-    Adapter->Statistics.PacketsSent = Adapter->Statistics.PacketsReceived;
-    SentBefore = AllSent(Adapter) - received;
+    const uint64_t sent = Sent();
+    SentBefore += sent - std::min(sent, Received());  // of a segmented packet several come back
+    TULM_STATISTICS& shown = Adapter->Statistics;
+    Adapter->HiddenPacketsSent += shown.PacketsSent - shown.PacketsReceived;
+    shown.PacketsSent = shown.PacketsReceived;
 }
 
 RUN_BUDGET::RUN_BUDGET(const RUN_COUNT& count)

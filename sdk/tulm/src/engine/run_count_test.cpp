@@ -102,6 +102,26 @@ TEST(RunCount, EveryRunDoesItsWholeWorkAlsoWhenTheStatisticsAreClearedMeanwhile)
     }
 }
 
+TEST(RunCount, ALoopbackThatStartsAgainAfterALostFrameHasSentSomething) {
+    ENGINE_BENCH bench("lorvex");
+    bench.Adapter->Statistics.PacketsSent = 10 * kPackets;  // by a test that received nothing
+    MachineDropFrame(bench.Device, 30);
+    EXPECT_EQ(RunOnce(bench, LOOPBACK, TulmTestMacLoopback, Plain), VEK_SUCCESS);
+    EXPECT_EQ(bench.Counts(), "129 129 129 0");
+}
+
+TEST(RunCount, OnlyPacketsThatAreMissingAreTakenBack) {
+    for (const uint64_t received : {4, 12}) {  // of five packets, the second time in segments
+        TULM_ADAPTER_NODE adapter{};
+        TULM_TXRX_PARAMETERS parameters{};
+        RUN_COUNT count(&adapter, &parameters);
+        adapter.Statistics.PacketsSent = 5;
+        adapter.Statistics.PacketsReceived = received;
+        count.TakeBackLostPackets();
+        EXPECT_EQ(count.Sent(), std::min<uint64_t>(received, 5));
+    }
+}
+
 TEST(RunCount, FramesThatAClearedHardwareCountHasLostAreSentAnew) {
     ENGINE_BENCH bench;
     uint64_t frames = 0;

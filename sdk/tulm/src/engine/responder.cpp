@@ -216,6 +216,7 @@ VEK_STATUS _TulmRunResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* p
     const PACKET_BUFFER buffer(true, kBufferBytes);
     if (buffer == nullptr) return _TulmMakeStatus(TULM_TRANSMIT_FAILURE);
     (void)TulmClearAdapterStatistics(adapter);
+    const RUN_COUNT count(adapter, parameters);
     _TulmDetermineAndRunTxRxCallback(adapter);
     PrepareToEcho(adapter->VekHandle, *parameters);
     while (!IsStopped(stop)) {
@@ -225,7 +226,7 @@ VEK_STATUS _TulmRunResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* p
         while (waiting != 0 && AnswerFrame(adapter, parameters, buffer, stop)) --waiting;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    const VEK_STATUS status = _TulmDetermineSenderResults(adapter);
+    const VEK_STATUS status = _TulmDetermineSenderResults(count);
     (void)VekSetChecksumOffload(adapter->VekHandle, 0);
     return status;
 }

@@ -52,11 +52,10 @@ VEK_STATUS StartAndFindResponder(TULM_ADAPTER_NODE* adapter, uint8_t* responder,
 }
 
 // False when it did not get to the packet limit.
-bool Stream(PACKET_SOURCE source, uint8_t* frame, const TULM_STOP_WORD* stop) {
+bool Stream(PACKET_SOURCE source, const RUN_COUNT& count, uint8_t* frame,
+            const TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
-    (void)TulmClearAdapterStatistics(adapter);
-    const RUN_COUNT count(adapter, parameters);
     parameters->PacketFormat = TULM_FORMAT_COUNTING_TEST_PACKET;
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
@@ -180,18 +179,20 @@ VEK_STATUS _TulmTransmitToResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
                                "_TulmTransmitToResponder: No Link!\n");
 
     for (uint32_t attempt = 1;; ++attempt) {
-        if (!Stream({adapter, parameters, responder, data_length, data, packet}, frame, stop))
+        (void)TulmClearAdapterStatistics(adapter);
+        const RUN_COUNT count(adapter, parameters);
+        if (!Stream({adapter, parameters, responder, data_length, data, packet}, count, frame,
+                    stop))
             return _TulmMakeStatus(TULM_TRANSMIT_FAILURE);
-        const VEK_STATUS status = _TulmDetermineSenderResults(adapter);
+        const VEK_STATUS status = _TulmDetermineSenderResults(count);
         if (status == VEK_SUCCESS) return status;
         parameters->TxPacketPacingDisabled = false;
         if (attempt == kAttempts) return status;
     }
 }
 
-VEK_STATUS _TulmDetermineSenderResults(TULM_ADAPTER_NODE* adapter) {
-    const uint64_t received = adapter->Statistics.PacketsReceived,
-                   sent = adapter->Statistics.PacketsSent;
+VEK_STATUS _TulmDetermineSenderResults(const RUN_COUNT& count) {
+    const uint64_t received = count.Received(), sent = count.Sent();
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "_TulmDetermineSenderResults:\n");
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, " PacketsReceived = %d\n", Low32(received));
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, " PacketsSent = %d\n", Low32(sent));

@@ -4,6 +4,8 @@
 
 #include "tulm/diagnostics.h"
 
+struct RUN_COUNT;
+
 // ---- Command frames. They are not authenticated: any station on the wire may give them.
 
 enum TULM_COMMAND : uint32_t {
@@ -53,7 +55,7 @@ VEK_STATUS _TulmTransmitToResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
                                     uint16_t data_length, const uint8_t* data,
                                     TULM_STOP_WORD* stop);
 // Passes when more than a quarter of the packets sent were received.
-TULM_ADAPTER_OPERATION _TulmDetermineSenderResults;
+VEK_STATUS _TulmDetermineSenderResults(const RUN_COUNT& count);
 
 TULM_FEATURE_TEST _TulmGenericTestResponder;
 // Echoes frames and obeys commands. `settings` is not read.

@@ -97,9 +97,11 @@ TEST(Responder, AnswersOnAFamilyThatHandsOutNoDescriptors) {
 
 TEST(Responder, EchoesRandomFramesAndNeverTakesOneForTheCommandBeforeIt) {
     ENGINE_BENCH bench;
-    std::vector<TEST_FRAME> frames = {CommandFrame(kBroadcast, TULM_COMMAND_CLEAR_STATISTICS)};
+    const TEST_FRAME clear = CommandFrame(kBroadcast, TULM_COMMAND_CLEAR_STATISTICS);
+    std::vector<TEST_FRAME> frames = {clear};
     for (uint32_t size = 14; size < 100; ++size) frames.push_back(TestFrame(size, size));
-    EXPECT_EQ(Answers(bench, frames).size(), frames.size() - 1);
+    frames.push_back(clear);  // the echoes before it are no less good
+    EXPECT_EQ(Answers(bench, frames).size(), frames.size() - 2);
 }
 
 TEST(ResponderThreads, AnswersTheNetworkTestOfAnotherStation) {

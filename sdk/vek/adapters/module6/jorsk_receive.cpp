@@ -156,7 +156,8 @@ VEK_STATUS _VekJorskGetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, ui
     } else if (ring.TailRegister != 0) {
         const uint32_t head = jorsk_read(_VekJorskHw(handle), ring.HeadRegister);
         const uint32_t tail = jorsk_read(_VekJorskHw(handle), ring.TailRegister);
-        ready = JorskTailToHead(head, tail, ring.DescriptorCount);
+        // The tail stands one descriptor before the next one to be read.
+        ready = JorskTailToHead(head, tail, ring.DescriptorCount) - 1;
     }
     *count = ring.ReadyCount = ready;
     return VEK_SUCCESS;

@@ -188,7 +188,7 @@ TEST(JorskTraffic, AFullRingRefusesUnderEveryMethod) {
             return VekTransmitDataAndConfirm(bench.Handle, frame.data(), 60, 5, nullptr);
         };
         for (int i = 0; i < 20; ++i) ASSERT_EQ(confirm(), VEK_SUCCESS);
-        EXPECT_EQ(bench.Count(VekGetReceiveResourceCountOnQueue), method == 1 ? 20u : 21u);
+        EXPECT_EQ(bench.Count(VekGetReceiveResourceCountOnQueue), 20u);
         EXPECT_EQ(bench.Drain(), 20u);
         MachineFail(MACHINE_WRITE, 1);
         EXPECT_EQ(confirm(), VEK_TRANSMIT_TIMEOUT);

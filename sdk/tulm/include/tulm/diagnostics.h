@@ -675,8 +675,9 @@ struct TULM_ADAPTER_NODE {
     uint32_t ThreadQueueCount;              // rows of it; indexed by queue number
     // Reads all ones only when the adapter has gone, and may be read at any time. From the family.
     uint32_t AnsweringRegister;
-    // How much more than the statistics show, which may be cleared at any time, has been counted.
-    TULM_SHARED<uint64_t> HiddenPacketsSent, HiddenPacketsReceived;
+    // For tests that need a count while somebody clears the statistics: all that were sent, and
+    // those received that the statistics no longer show.
+    TULM_SHARED<uint64_t> AllPacketsSent, ClearedPacketsReceived;
 };
 
 // Slot k of the table is the k-th pointer of the record.

@@ -9,30 +9,8 @@ namespace {
 
 constexpr uint32_t kLastFramesMs = 200;
 
-uint64_t AllSent(const TULM_ADAPTER_NODE* adapter) {
-    return adapter->HiddenPacketsSent + adapter->Statistics.PacketsSent;
-}
-
 uint64_t AllReceived(const TULM_ADAPTER_NODE* adapter) {
-    return adapter->HiddenPacketsReceived + adapter->Statistics.PacketsReceived;
-}
-
-// Another thread that clears the statistics makes a sum too small for a moment.
-uint64_t Growth(uint64_t sum, uint64_t before) {
-    return static_cast<uint64_t>(std::max(static_cast<int64_t>(sum - before), INT64_C(0)));
-}
-
-// *counted: by how much the hardware's count has grown. Zero after a failure.
-VEK_STATUS TakeHardwareCount(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                             uint64_t* counted) {
-    TULM_SHARED<uint64_t>& shown = adapter->Statistics.PacketsSent;
-    const uint64_t before = shown;
-    const VEK_STATUS status = CallSlot(adapter, &SLOTS::GetHardwareTransmitCount, parameters);
-    const uint64_t now = shown;
-    // A smaller count has been cleared meanwhile.
-    *counted = now < before ? now : now - before;
-    adapter->HiddenPacketsSent += before - now;
-    return status;
+    return adapter->ClearedPacketsReceived + adapter->Statistics.PacketsReceived;
 }
 
 }  // namespace
@@ -40,22 +18,23 @@ VEK_STATUS TakeHardwareCount(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* p
 RUN_COUNT::RUN_COUNT(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters)
     : Adapter(adapter), Parameters(parameters) {
     _TulmSkipHardwareCount(adapter, parameters);
-    SentBefore = AllSent(adapter);
+    SentBefore = adapter->AllPacketsSent;
     ReceivedBefore = AllReceived(adapter);
 }
 
-uint64_t RUN_COUNT::Sent() const { return Growth(AllSent(Adapter), SentBefore); }
+uint64_t RUN_COUNT::Sent() const { return Adapter->AllPacketsSent - SentBefore; }
 
-uint64_t RUN_COUNT::Received() const { return Growth(AllReceived(Adapter), ReceivedBefore); }
+uint64_t RUN_COUNT::Received() const {
+    // Another thread that clears the statistics makes the sum too small for a moment.
+    return std::max(AllReceived(Adapter), ReceivedBefore) - ReceivedBefore;
+}
 
 bool RUN_COUNT::HasSentEnough() const { return HasReachedLimit(Sent(), Parameters->PacketsToSend); }
 
 void RUN_COUNT::TakeBackLostPackets() {
     const uint64_t sent = Sent();
     SentBefore += sent - std::min(sent, Received());  // of a segmented packet several come back
-    TULM_STATISTICS& shown = Adapter->Statistics;
-    Adapter->HiddenPacketsSent += shown.PacketsSent - shown.PacketsReceived;
-    shown.PacketsSent = shown.PacketsReceived;
+    Adapter->Statistics.PacketsSent = Adapter->Statistics.PacketsReceived;
 }
 
 RUN_BUDGET::RUN_BUDGET(const RUN_COUNT& count)
@@ -83,22 +62,26 @@ void RUN_BUDGET::Spend(uint32_t packets) {
 
 VEK_STATUS _TulmCountTransmittedPackets(TULM_ADAPTER_NODE* adapter,
                                         TULM_TXRX_PARAMETERS* parameters, uint32_t packets) {
-    TULM_THREAD_QUEUE_ENTRY* row = _TulmGetQueueRow(adapter, 0);
+    TULM_SHARED<uint64_t>& shown = adapter->Statistics.PacketsSent;
+    const auto count = [adapter](uint64_t sent) {
+        adapter->AllPacketsSent += sent;
+        if (TULM_THREAD_QUEUE_ENTRY* row = _TulmGetQueueRow(adapter, 0)) row->PacketsSent += sent;
+    };
     if (parameters->UseTulmHardwareStats) {
-        uint64_t counted = 0;
-        const VEK_STATUS status = TakeHardwareCount(adapter, parameters, &counted);
+        const uint64_t before = shown;
+        const VEK_STATUS status = CallSlot(adapter, &SLOTS::GetHardwareTransmitCount, parameters);
         if (status != VEK_NOT_IMPLEMENTED) {
-            adapter->HiddenPacketsSent += counted;
-            if (row != nullptr) row->PacketsSent += counted;
+            const uint64_t now = shown;
+            count(now < before ? now : now - before);  // a smaller one has been cleared meanwhile
             return status;
         }
     }
-    if (row != nullptr) row->PacketsSent += packets;
-    adapter->Statistics.PacketsSent += packets;
+    count(packets);
+    shown += packets;
     return VEK_SUCCESS;
 }
 
 void _TulmSkipHardwareCount(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters) {
-    uint64_t counted = 0;
-    if (parameters->UseTulmHardwareStats) (void)TakeHardwareCount(adapter, parameters, &counted);
+    if (parameters->UseTulmHardwareStats)
+        (void)CallSlot(adapter, &SLOTS::GetHardwareTransmitCount, parameters);
 }

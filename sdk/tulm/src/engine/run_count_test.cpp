@@ -115,7 +115,7 @@ TEST(RunCount, OnlyPacketsThatAreMissingAreTakenBack) {
         TULM_ADAPTER_NODE adapter{};
         TULM_TXRX_PARAMETERS parameters{};
         RUN_COUNT count(&adapter, &parameters);
-        adapter.Statistics.PacketsSent = 5;
+        EXPECT_EQ(_TulmCountTransmittedPackets(&adapter, &parameters, 5), VEK_SUCCESS);
         adapter.Statistics.PacketsReceived = received;
         count.TakeBackLostPackets();
         EXPECT_EQ(count.Sent(), std::min<uint64_t>(received, 5));

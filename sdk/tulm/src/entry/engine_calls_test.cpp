@@ -55,7 +55,7 @@ struct WATCHED_ENGINE : ENGINE_BENCH {
             Calls += probe ? "search " : "exchange ";
             Times.push_back(MachineTime());
             if (!probe && lost != 0) return void(--lost);
-            if (!probe) Adapter->Statistics.PacketsSent += 100'000;
+            if (!probe) Adapter->AllPacketsSent += 100'000;
             Echo(frame);
         });
     }

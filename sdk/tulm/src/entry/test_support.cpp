@@ -65,11 +65,9 @@ TULM_TXRX_PARAMETERS* TulmCreateTxrxParameters(bool defaults) {
 
 VEK_STATUS TulmClearAdapterStatistics(TULM_ADAPTER_NODE* adapter) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    const uint64_t sent = adapter->Statistics.PacketsSent;
     const uint64_t received = adapter->Statistics.PacketsReceived;
     adapter->Statistics = {};
-    adapter->HiddenPacketsSent += sent;
-    adapter->HiddenPacketsReceived += received;
+    adapter->ClearedPacketsReceived += received;
     (void)VekClearAdapterStatistics(adapter->VekHandle);
     return _TulmClearQueueStatistics(adapter);
 }

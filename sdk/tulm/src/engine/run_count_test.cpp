@@ -122,6 +122,25 @@ TEST(RunCount, OnlyPacketsThatAreMissingAreTakenBack) {
     }
 }
 
+TEST(RunCount, AHardwareThatCountsLateSendsNoMoreForThat) {
+    for (const KIND kind : {TRANSMIT, EXCHANGE}) {
+        SCOPED_TRACE(kind);
+        static uint64_t frames;
+        frames = 0;
+        ENGINE_BENCH bench;
+        bench.ConnectStation([](const TEST_FRAME&) { ++frames; });
+        bench.Adapter->Functions.GetHardwareTransmitCount = [](TULM_ADAPTER_NODE* adapter, auto*) {
+            if (adapter->Statistics.PacketsSent < frames) adapter->Statistics.PacketsSent += 1;
+            return VEK_SUCCESS;
+        };
+        const auto change = [](TULM_TXRX_PARAMETERS& p) {
+            p.UseTulmHardwareStats = true, p.VerifyReceiveData = false;
+        };
+        EXPECT_EQ(RunOnce(bench, kind, nullptr, change), VEK_SUCCESS);
+        EXPECT_EQ(frames, kPackets);
+    }
+}
+
 TEST(RunCount, FramesThatAClearedHardwareCountHasLostAreSentAnew) {
     ENGINE_BENCH bench;
     uint64_t frames = 0;

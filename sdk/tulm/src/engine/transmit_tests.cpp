@@ -48,11 +48,13 @@ VEK_STATUS RepeatRing(const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
     VEK_STATUS status = _TulmPreloadRing(source, load);
     if (status != VEK_SUCCESS) return status;
 
+    RUN_BUDGET budget(count);
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
-        uint32_t sent = load;
+        uint32_t sent = budget.Next(load);
         status = _TulmSendPreloadedPackets(adapter, queue, &sent);
         if (status != VEK_SUCCESS) break;
+        budget.Spend(sent);
         _TulmCountPreloadedPackets(adapter, source.Parameters, sent);
         _TulmDetermineAndRunTxRxCallback(adapter);
         if (count.HasSentEnough()) break;

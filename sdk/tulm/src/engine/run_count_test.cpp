@@ -141,6 +141,27 @@ TEST(RunCount, AHardwareThatCountsLateSendsNoMoreForThat) {
     }
 }
 
+TEST(RunCount, AThreadThatClearsWhileTheHardwareCountIsReadEndsNoRun) {
+    static uint64_t frames, cleared;
+    frames = cleared = 0;
+    ENGINE_BENCH bench;
+    bench.ConnectStation([](const TEST_FRAME&) { ++frames; });
+    bench.Adapter->Functions.GetHardwareTransmitCount = [](TULM_ADAPTER_NODE* adapter, auto*) {
+        if (frames == kPackets / 2 && cleared == 0) {
+            (void)TulmClearAdapterStatistics(adapter);
+            cleared = frames;
+        }
+        adapter->Statistics.PacketsSent = frames - cleared;
+        return VEK_SUCCESS;
+    };
+    const auto change = [](TULM_TXRX_PARAMETERS& p) {
+        RandomSizes(p);
+        p.UseTulmHardwareStats = true;
+    };
+    EXPECT_EQ(RunOnce(bench, TRANSMIT, nullptr, change), VEK_SUCCESS);
+    EXPECT_NEAR(frames, kPackets, 1);
+}
+
 TEST(RunCount, FramesThatAClearedHardwareCountHasLostAreSentAnew) {
     ENGINE_BENCH bench;
     uint64_t frames = 0;

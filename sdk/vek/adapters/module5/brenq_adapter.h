@@ -60,7 +60,8 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint16_t VebSeid;
     uint16_t VebUplinkSeid;
     bool VlanFilteringEnabled;
-    VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
+    brenq_vsi_properties MainVsiBeforeFiltering;  // while it is enabled
+    VEK_VF_RECORD* FirstVf;                       // of a list; the records are their callers'
 
     // Link and loopback.
     bool Is40GbCapable;      // selects the 40 Gb/s MAC's loopback register

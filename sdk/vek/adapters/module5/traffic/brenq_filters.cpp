@@ -20,7 +20,7 @@ constexpr uint32_t kVlanLimit = 128;
 constexpr uint16_t kVlanSections = BRENQ_VSI_SECTION_SWITCH | BRENQ_VSI_SECTION_VLAN;
 constexpr uint8_t kWithoutPortVlan = 0x03;
 constexpr uint8_t kWithPortVlan = 0x1F;
-constexpr uint8_t kCheckVlanAndAddress = 0x06;
+constexpr BIT_FIELD SECURITY_CHECK_VLAN_AND_ADDRESS = Bits(2, 1);
 
 struct VLAN_FILTERS {
     brenq_mac_vlan_element Elements[kVlanRangeSize];
@@ -69,17 +69,31 @@ VEK_STATUS UpdateVlanProperties(VEK_ADAPTER_HANDLE handle, uint16_t sections) {
     return VEK_ADMINQ_COMMAND_FAILED;
 }
 
-VEK_STATUS EndPortVlan(VEK_ADAPTER_HANDLE handle) {
+VEK_STATUS SaveVlanProperties(VEK_ADAPTER_HANDLE handle) {
     if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) return VEK_ADMINQ_COMMAND_FAILED;
-    _VekBrenqMainVsiProperties(handle).port_vlan_flags = kWithoutPortVlan;
-    return UpdateVlanProperties(handle, kVlanSections);
+    _VekBrenqInterface(handle)->MainVsiBeforeFiltering = _VekBrenqMainVsiProperties(handle);
+    return VEK_SUCCESS;
 }
 
-VEK_STATUS StopVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, bool end_port_vlan) {
+// The firmware would keep those of the filtering, also for the next program: the port would go on
+// stripping tags.
+VEK_STATUS RestoreVlanProperties(VEK_ADAPTER_HANDLE handle) {
+    if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) return VEK_ADMINQ_COMMAND_FAILED;
+    const brenq_vsi_properties& before = _VekBrenqInterface(handle)->MainVsiBeforeFiltering;
+    brenq_vsi_properties& properties = _VekBrenqMainVsiProperties(handle);
+    properties.port_vlan_flags = before.port_vlan_flags;
+    properties.port_vlan_id = before.port_vlan_id;
+    properties.security_flags =
+        PutBits(properties.security_flags, SECURITY_CHECK_VLAN_AND_ADDRESS,
+                GetBits(before.security_flags, SECURITY_CHECK_VLAN_AND_ADDRESS));
+    return UpdateVlanProperties(handle, kVlanSections | BRENQ_VSI_SECTION_SECURITY);
+}
+
+VEK_STATUS StopVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, bool for_good) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     const brenq_status removed = brenq_aq_remove_mac_vlan_filters(
         &brenq->Hw, brenq->MainVsiSeid, filters->Elements, filters->Count);
-    const VEK_STATUS status = end_port_vlan ? EndPortVlan(handle) : VEK_SUCCESS;
+    const VEK_STATUS status = for_good ? RestoreVlanProperties(handle) : VEK_SUCCESS;
     if (status != VEK_SUCCESS) return status;
     brenq->VlanFilteringEnabled = false;
     if (removed == BRENQ_SUCCESS) return VEK_SUCCESS;
@@ -96,16 +110,19 @@ VEK_STATUS StartVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, 
         properties.port_vlan_id = filters->Elements[0].vlan_id;
     } else {
         properties.port_vlan_flags = kWithoutPortVlan;
-        properties.security_flags |= kCheckVlanAndAddress;
+        properties.security_flags =
+            PutBits(properties.security_flags, SECURITY_CHECK_VLAN_AND_ADDRESS,
+                    MaxBits(SECURITY_CHECK_VLAN_AND_ADDRESS));
     }
     const VEK_STATUS status = UpdateVlanProperties(
         handle, port_vlan ? kVlanSections : kVlanSections | BRENQ_VSI_SECTION_SECURITY);
-    if (status != VEK_SUCCESS) return status;
-
     brenq->VlanFilteringEnabled =
+        status == VEK_SUCCESS &&
         brenq_aq_add_mac_vlan_filters(&brenq->Hw, brenq->MainVsiSeid, filters->Elements,
                                       filters->Count) == BRENQ_SUCCESS;
-    return brenq->VlanFilteringEnabled ? VEK_SUCCESS : VEK_ADMINQ_COMMAND_FAILED;
+    if (brenq->VlanFilteringEnabled) return VEK_SUCCESS;
+    (void)RestoreVlanProperties(handle);
+    return VEK_ADMINQ_COMMAND_FAILED;
 }
 
 VEK_STATUS TagFailure(const char* verb, brenq_status result) {
@@ -168,10 +185,13 @@ VEK_STATUS _VekBrenqSetupVlanFilteringEx(VEK_ADAPTER_HANDLE handle, uint8_t enab
     const bool port_vlan = mode == BRENQ_VLAN_PORT;
     VLAN_FILTERS filters = VlanFilters(address, first_vlan, port_vlan ? 1 : kVlanRangeSize);
     return _VekBrenqWithToolsAdminQ(handle, [&] {
-        const VEK_STATUS stopped =
-            _VekBrenqInterface(handle)->VlanFilteringEnabled
-                ? StopVlanFiltering(handle, &filters, port_vlan && enable == 0)
-                : VEK_SUCCESS;
+        VEK_STATUS stopped = VEK_SUCCESS;
+        if (_VekBrenqInterface(handle)->VlanFilteringEnabled) {
+            stopped = StopVlanFiltering(handle, &filters, enable != 1);
+        } else if (enable == 1) {
+            const VEK_STATUS saved = SaveVlanProperties(handle);
+            if (saved != VEK_SUCCESS) return saved;
+        }
         if (enable != 1) return stopped;
         return VekFirstFailure(stopped, StartVlanFiltering(handle, &filters, port_vlan));
     });

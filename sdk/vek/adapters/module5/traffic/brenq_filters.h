@@ -22,7 +22,8 @@ constexpr uint8_t BRENQ_VLAN_RANGE = 0;  // 127 VLANs from the first on
 constexpr uint8_t BRENQ_VLAN_PORT = 1;   // the first alone, whose tag every sent frame gets
 
 // Filters for the adapter's address in these VLANs. Those of an earlier call are removed only as
-// far as this one names them too. The receive queues change to descriptors of 32 bytes.
+// far as this one names them too. The receive queues change to descriptors of 32 bytes. Disabling
+// gives the main VSI the VLAN properties back that the first enabling found.
 VEK_STATUS _VekBrenqSetupVlanFilteringEx(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint8_t mode,
                                          uint16_t first_vlan);
 // VLANs 1 to 127.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "adapter.h"
 #include "module5/brenq_log_fixture.h"
@@ -90,7 +91,31 @@ TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
     }
     ASSERT_EQ(VekSetVlanFilter(bench.Handle, 0), VEK_SUCCESS);
     EXPECT_EQ(VekIsVlanEnabled(bench.Handle, 1), 0);
-    EXPECT_FALSE(Echo(bench.Handle, FrameTo(own, 200)).empty());
+    EXPECT_EQ(Echo(bench.Handle, FrameTo(own, 200)), FrameTo(own, 200));
+}
+
+// The firmware keeps them for the next program.
+TEST(BrenqFilters, TheMainVsiGetsItsVlanPropertiesBack) {
+    constexpr uint8_t kOwnPortVlan[] = {0x07, 0x01, 0, 0, 0x1C};
+    for (const uint8_t mode : {BRENQ_VLAN_RANGE, BRENQ_VLAN_PORT}) {
+        for (const uint16_t refused : {0, 0x0250}) {
+            SCOPED_TRACE(mode * 0x1'0000 + refused);
+            BRENQ_LOOPBACK_BENCH bench;
+            uint8_t(&properties)[128] = BrenqModelSwitch(bench.Device).Vsis.front().Properties;
+            std::ranges::copy(kOwnPortVlan, &properties[8]);
+            const uint8_t security = properties[6];
+            for (int times = 0; times < 2; ++times) {
+                ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 1, mode, 350), VEK_SUCCESS);
+                ASSERT_EQ(_VekBrenqChangeVlanTag(bench.Handle, 351), VEK_SUCCESS);
+                ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+            }
+            BrenqModelAnswer(bench.Device, refused, BRENQ_MODEL_BROKEN);
+            EXPECT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, refused != 0, mode, 350),
+                      refused != 0 ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS);
+            EXPECT_TRUE(std::ranges::equal(kOwnPortVlan, std::span(&properties[8], 5)));
+            EXPECT_EQ(properties[6], security);
+        }
+    }
 }
 
 TEST(BrenqFilters, ThePortVlanTagsWhatIsSentAndAChangedTagIsFilteredOut) {

@@ -200,7 +200,10 @@ void SetMacFlowControl(VEK_ADAPTER_HANDLE handle, bool on) {
     });
 }
 
-VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
+// The adapter's settings begin without flow control, whatever the PHY advertises. So only another
+// one than they have replaces that, and they have it as soon as the PHY does.
+VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
+    VEK_LINK_SETTINGS& settings = handle->LinkSettings;
     uint32_t supported = 0;
     const VEK_STATUS status = VekGetLinkCapabilities(handle, &supported);
     if (status != VEK_SUCCESS) {
@@ -211,15 +214,18 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& sett
     if (!_VekBrenqReadPhyConfiguration(handle, &config)) return VEK_ADAPTER_RESET_FAILED;
 
     const uint32_t speeds = RequestedSpeeds(settings, supported);
-    const uint32_t flow_control = settings.AutoNegAdvertisedFlowControl;
     SetMacFlowControl(handle, flow_control != VEK_FLOW_CONTROL_NONE);
 
+    if (flow_control != settings.AutoNegAdvertisedFlowControl)
+        config.abilities &= ~PauseAbilities(VEK_FLOW_CONTROL_BOTH);
     config.abilities |= PauseAbilities(flow_control);
     config.abilities =
         NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
     config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
     if (_VekBrenqRefusesLinkSettings(handle)) return VEK_NOT_SUPPORTED_IN_MODE;
-    return _VekBrenqApplyPhyConfiguration(handle, config) ? VEK_SUCCESS : VEK_ADAPTER_RESET_FAILED;
+    if (!_VekBrenqApplyPhyConfiguration(handle, config)) return VEK_ADAPTER_RESET_FAILED;
+    settings.AutoNegAdvertisedFlowControl = flow_control;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS ResetFpgaLink(VEK_ADAPTER_HANDLE handle, uint32_t loopback) {
@@ -235,8 +241,10 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     VEK_LINK_STATE before{};
     const bool state_known = VekGetLinkState(handle, &before) == VEK_SUCCESS;
     const uint32_t old_loopback = handle->LinkSettings.LoopbackMode;
+    const uint32_t old_flow_control = handle->LinkSettings.AutoNegAdvertisedFlowControl;
     if (new_settings != nullptr) {
         handle->LinkSettings = *new_settings;
+        handle->LinkSettings.AutoNegAdvertisedFlowControl = old_flow_control;
         TraceSettings(VEK_TRACE_LINK, "VekBrenqResetLink - New specified settings:\n",
                       *new_settings);
     }
@@ -252,7 +260,9 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     }
 
     // A function of a partitioned port may still loop its own frames back.
-    const VEK_STATUS status = ConfigurePhy(handle, handle->LinkSettings);
+    const VEK_STATUS status =
+        ConfigurePhy(handle, new_settings != nullptr ? new_settings->AutoNegAdvertisedFlowControl
+                                                     : old_flow_control);
     if (status != VEK_SUCCESS && status != VEK_NOT_SUPPORTED_IN_MODE) return status;
     if (loopback == VEK_LINK_SETTING_UNUSED) return status;
     // A failed query may have hidden a loopback that is still to be left, and the state shows only

@@ -230,11 +230,23 @@ TEST(BrenqLink, AResetGoesOnWithoutAFlowControlRegister) {
     }
 }
 
-TEST(BrenqLink, AResetWithTheDefaultsKeepsThePauseThatThePhyAdvertises) {
+TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
     LINK_BENCH bench;
     bench.Link.Configured.Abilities = 0x13;
     ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
-    EXPECT_EQ(bench.State().LinkFlowControl, VEK_FLOW_CONTROL_BOTH);
+    const struct {
+        uint32_t flow_control, advertised;
+        bool refused;
+    } steps[] = {{0, 3, false}, {1, 1, false}, {3, 3, false}, {3, 3, false}, {2, 3, true},
+                 {2, 2, false}, {0, 2, true},  {0, 0, false}, {0, 0, false}};
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        BrenqModelAnswer(bench.Device, 0x0601, BRENQ_MODEL_BROKEN, step.refused);
+        bench.Settings.AutoNegAdvertisedFlowControl = step.flow_control;
+        EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr),
+                  step.refused ? VEK_ADAPTER_RESET_FAILED : VEK_SUCCESS);
+        EXPECT_EQ(bench.State().LinkFlowControl, step.advertised);
+    }
 }
 
 TEST(BrenqLink, AResetEntersKeepsAndLeavesALoopback) {

@@ -145,9 +145,9 @@ VEK_STATUS _VekBrenqSetSystemTime(VEK_ADAPTER_HANDLE handle, VEK_SCALED_TIME per
 
 VEK_STATUS _VekBrenqSetTimeIncrement(VEK_ADAPTER_HANDLE handle, uint64_t divisor, int64_t amount) {
     if (divisor == 0) return VEK_SUCCESS;
-    const uint64_t current = GetBits(ReadPair(handle, INCREMENT), INCREMENT_VALUE);
-    const uint64_t step = Magnitude(amount) / divisor;
-    const uint64_t wanted = amount < 0 ? current - std::min(step, current) : current + step;
-    const uint64_t limit = IncrementOfPeriod(LongestPeriod(handle->TimeSync.ClockPeriod));
-    return WritePair(handle, INCREMENT, std::min(wanted, limit));
+    const __int128 current = GetBits(ReadPair(handle, INCREMENT), INCREMENT_VALUE);
+    const __int128 limit = IncrementOfPeriod(LongestPeriod(handle->TimeSync.ClockPeriod));
+    // A clock that stands still could not be corrected any more.
+    const __int128 wanted = std::max<__int128>(current + current * amount / divisor, 1);
+    return WritePair(handle, INCREMENT, static_cast<uint64_t>(std::min(wanted, limit)));
 }

@@ -23,6 +23,6 @@ VEK_STATUS _VekBrenqAdjustSystemTime(VEK_ADAPTER_HANDLE handle, int64_t offset);
 // In spite of its name: sets the clock's increment from a period, which must lie within half of
 // the configured one.
 VEK_STATUS _VekBrenqSetSystemTime(VEK_ADAPTER_HANDLE handle, VEK_SCALED_TIME period);
-// Adds amount / divisor to the increment, which then is at most that of 1.5 times the
-// configured period. A divisor of 0 does nothing.
+// Changes the clock's rate by the ratio amount / divisor, at most to 1.5 times the configured one.
+// A divisor of 0 does nothing.
 VEK_STATUS _VekBrenqSetTimeIncrement(VEK_ADAPTER_HANDLE handle, uint64_t divisor, int64_t amount);

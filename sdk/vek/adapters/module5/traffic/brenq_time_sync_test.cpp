@@ -28,8 +28,8 @@ int64_t LengthOfASecond(VEK_ADAPTER_HANDLE handle) {
 TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     VEK_ADAPTER_HANDLE handle = bench.Handle;
-    ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
     StartTraffic(handle);
+    ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
     ASSERT_TRUE(_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_MAC));
     TEST_FRAME sync = TestFrame(64);
     uint64_t stamp = 1;
@@ -84,14 +84,13 @@ TEST(BrenqTimeSync, ThePeriodAndItsCorrectionsSetTheRate) {
         EXPECT_EQ(VekSetSystemTime(bench.Handle, p.period), p.status);
         EXPECT_NEAR(LengthOfASecond(bench.Handle), p.second, kAccessesNs);
     }
-    constexpr int64_t kIncrement = (INT64_C(1600) << 33) / 1000;
     const struct {
         uint64_t divisor;
         int64_t amount;
         double second;
     } corrections[] = {
-        {0, kIncrement, 1e9},  {10, kIncrement, 1.1e9}, {5, -kIncrement, 0.9e9},
-        {1, INT64_MAX, 1.5e9}, {1, INT64_MIN, 0},
+        {0, 1, 1e9},           {10, 1, 1.1e9},    {1'100, -200, 0.9e9},
+        {1, INT64_MAX, 1.5e9}, {1, INT64_MIN, 0}, {1, INT64_MAX, 1.5e9},
     };
     for (const auto& c : corrections) {
         EXPECT_EQ(VekSetTimeIncrement(bench.Handle, c.divisor, c.amount), VEK_SUCCESS);

@@ -28,6 +28,8 @@ constexpr L4_PROTOCOL kProtocols[] = {
     {VEK_CAPABILITY_SCTP_TX_CRC, kTcpPacket | kUdpPacket, 2},
 };
 
+constexpr uint16_t kSctp = 2;
+
 constexpr VEK_CAPABILITY_MASK kChecksumOffloads =
     VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM |
     VEK_CAPABILITY_SCTP_TX_CRC;
@@ -55,6 +57,12 @@ IP_KIND IpKind(const VEK_ADAPTER_CONFIGURATION& layout) {
     return layout.Ipv4 == 1 ? IPV4_WITH_CHECKSUM : IPV4_AS_IT_IS;
 }
 
+// TCP in a UDP tunnel has the same bits as SCTP; the protocol tells them apart.
+bool AsksForSegmentation(const VEK_ADAPTER_CONFIGURATION& layout) {
+    return (layout.Packet & kTcpPacket) != 0 && layout.L4Protocol != kSctp &&
+           layout.SegmentSize != 0;
+}
+
 BRENQ_SLOT SegmentationContext(const VEK_ADAPTER_CONFIGURATION& layout) {
     uint64_t fields = PutBits(BRENQ_TX_TYPE_CONTEXT, BRENQ_TX_SEGMENT, 1);
     fields = PutBits(fields, BRENQ_TX_SEGMENT_SIZE, layout.SegmentSize);
@@ -75,7 +83,7 @@ void _VekBrenqBuildOffloadDescriptors(VEK_ADAPTER_HANDLE handle, BRENQ_SLOT* dat
                                       BRENQ_SLOT* context) {
     VEK_ADAPTER_CONFIGURATION& layout = handle->Configuration;
     layout.Changed = 0;
-    if (Applies(handle, VEK_CAPABILITY_TSO, kTcpPacket)) {
+    if ((handle->EnabledOffloads & VEK_CAPABILITY_TSO) != 0 && AsksForSegmentation(layout)) {
         if (layout.Ipv4 == 1) handle->EnabledOffloads |= VEK_CAPABILITY_IPV4_CHECKSUM;
         handle->EnabledOffloads |= ProtocolOf(layout).Offload;
         *context = SegmentationContext(layout);

@@ -236,6 +236,7 @@ VEK_STATUS _VekBrenqPerformHardwareReset(VEK_ADAPTER_HANDLE handle, BRENQ_RESET_
     (void)VekStopAdapter(handle);
     VEK_STATUS status = owns_admin_queue ? VekStopAdminQ(handle) : VEK_SUCCESS;
     if (status == VEK_SUCCESS) status = _VekBrenqTriggerReset(handle, kind);
+    if (status == VEK_SUCCESS) handle->EnabledOffloads &= ~VEK_CAPABILITY_RSS;  // hashing has ended
     if (status == VEK_SUCCESS && owns_admin_queue && brenq->AdminQRunning) {
         status = VekInitializeAdminQ(handle, brenq->Hw.aq.receive_entries);
     }

@@ -101,10 +101,7 @@ VEK_STATUS Enable(VEK_ADAPTER_HANDLE handle) {
                                                          : _VekBrenqSetupRssRegisters(handle);
     if (status != VEK_SUCCESS) return status;
     status = HashPacketKinds(handle, kHashedPacketKinds);
-    if (status != VEK_SUCCESS) return status;
-    (void)VekDisableRxQueue(handle, 0);
-    (void)VekFreeReceiveResourcesPerQueue(handle, 0);
-    return GiveQueuesToMainVsi(handle);
+    return status != VEK_SUCCESS ? status : GiveQueuesToMainVsi(handle);
 }
 
 }  // namespace

@@ -13,8 +13,8 @@ constexpr uint32_t BRENQ_HASHED_KINDS_HIGH = 0x245980;
 VEK_STATUS _VekBrenqGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count,
                                   uint32_t* table_size);
 
-// Enabling takes the resources of receive queue 0 away: the caller then selects each of the eight
-// queues, which gives it new ones.
+// Once it is enabled, the caller selects each of the eight queues, which gives it its resources.
+// Those of queue 0 stay, which gets all packets again afterwards.
 VEK_STATUS _VekBrenqSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // The default key and a table that names the queues in turn: for the first and second generation.

@@ -118,7 +118,7 @@ VEK_STATUS _VekBrenqConfigureMac(VEK_ADAPTER_HANDLE handle, bool crc) {
 
 VEK_STATUS _VekBrenqSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask) {
     const VEK_CAPABILITY_MASK before = VekGetEnabledOffloads(handle);
-    bool applied = false;
+    bool applied = (mask & ~before) == 0;  // most offloads end by not being described any more
     VEK_STATUS status = VEK_SUCCESS;
     for (const OFFLOAD_STEP& step : kOffloadSteps) {
         const VEK_CAPABILITY_MASK changed = step.WhenEnabled ? mask & ~before : before & ~mask;

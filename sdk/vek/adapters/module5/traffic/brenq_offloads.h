@@ -6,7 +6,7 @@
 #include "vek/status.h"
 
 // Acts on the bits in which the mask differs from the enabled offloads. VEK_FEATURE_NOT_SUPPORTED
-// when none of them needs anything done.
+// when it adds some and none of the bits needs anything done.
 VEK_STATUS _VekBrenqSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // The stored record is marked as changed when the layout of the headers differs from the last one.

@@ -57,6 +57,22 @@ TEST(BrenqRss, APacketReachesTheQueueOfItsHash) {
     }
 }
 
+TEST(BrenqRss, EndsWithAResetAndLeavesThePortReceiving) {
+    BRENQ_LOOPBACK_BENCH bench;
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, SampleSegment(253)), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), SampleSegment(253));
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 2), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, SampleSegment(253)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle, 2), SampleSegment(253));
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_RSS));
+    }
+}
+
 TEST(BrenqRssThreads, TwoQueuesAreReadAtOnce) {
     BRENQ_LOOPBACK_BENCH bench;
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RX_CHECKSUM), VEK_SUCCESS);
@@ -98,7 +114,7 @@ TEST(BrenqOffloads, OnlyTheChangedBitsReachTheMac) {
         {0x10, VEK_SUCCESS, "cmd603", false},
         {0x14, VEK_SUCCESS, "cmd603 r1E2000 w1E2000", true},
         {0x04, VEK_SUCCESS, "", true},
-        {0x00, VEK_FEATURE_NOT_SUPPORTED, "", true},
+        {0x00, VEK_SUCCESS, "", true},
     };
     BRENQ_OPEN_BENCH bench("", kTrafficFlags);
     for (const auto& step : steps) {

@@ -432,6 +432,11 @@ TEST(BrenqOffloads, ShowInTheDescriptors) {
          Layout(0x12, 1, 1),
          kLengths | 0x1600,
          {0, 40ull << 50 | 100ull << 30 | 0x11}},
+        {"segmentation in a UDP tunnel",
+         0x2000,
+         Layout(0x1032, 1, 1),
+         kLengths | 0x1600,
+         {0, 40ull << 50 | 100ull << 30 | 0x11}},
     };
     BRENQ_LOOPBACK_BENCH bench;
     BrenqModelHoldTransmit(bench.Device, true);
@@ -493,6 +498,8 @@ TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
     const TEST_FRAME udp = {0, 1, 0, 2, 0, 11, 0, 0, 1, 2, 3};
     const TEST_FRAME sctp = {0, 1, 0, 2, 0, 0, 0, 9, 0, 0, 0, 0, 1, 2, 3, 4};
     const TEST_FRAME udp4 = Joined({IpHeaders(4, 17, 11), udp});
+    VEK_ADAPTER_CONFIGURATION whole = Layout(0x12, 1, 1);
+    whole.SegmentSize = 0;
     VEK_ADAPTER_CONFIGURATION ipv6 = Layout(0x24, 0, 0);
     ipv6.IpHeaderLength = 40;
     const struct {
@@ -509,6 +516,12 @@ TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
          Layout(0x32, 1, 2),
          Joined({IpHeaders(4, 132, 16), sctp}),
          {{42, 0xCDF4}, {44, 0x4069}}},
+        {"TCP beside segmentation", 0x2000, whole, TcpFrame(100), {}},
+        {"SCTP beside segmentation",
+         0x2000,
+         Layout(0x32, 1, 2),
+         Joined({IpHeaders(4, 132, 16), sctp}),
+         {}},
         {"GRE",
          0x9,
          Layout(0x822, 1, 0),
@@ -533,10 +546,13 @@ TEST(BrenqOffloads, ReachOtherProtocolsAndTheInsideOfATunnel) {
 TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
     BRENQ_LOOPBACK_BENCH bench;
     bench.Handle->Configuration = Layout(0x12, 1, 1);
-    bench.Handle->EnabledOffloads = VEK_CAPABILITY_TSO;
-    ASSERT_EQ(SendTestFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
     uint32_t done = 0;
-    for (const uint32_t payload : {40, 40, 20}) {
+    for (const uint32_t payload : {40, 40, 20, 40, 40, 20}) {
+        if (done % 100 == 0) {
+            done = 0;
+            ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TSO), VEK_SUCCESS);
+            ASSERT_EQ(SendTestFrame(bench.Handle, TcpFrame(100)), VEK_SUCCESS);
+        }
         uint32_t flags = 0;
         const TEST_FRAME segment = ReceiveTestFrame(bench.Handle, 0, &flags);
         ASSERT_EQ(segment.size(), 54 + payload);

@@ -7,7 +7,8 @@ struct brenq_transmit_state {
     uint32_t next_to_clean;
     uint32_t next_to_use;  // the tail
     uint32_t free_count;
-    uint32_t unprogrammed;     // 1: the controller does not have the ring yet
+    uint16_t unprogrammed;     // 1: the controller does not have the ring yet
+    uint16_t writes_head;      // 1: it writes its head back, else each descriptor
     uint32_t* buffer_indexes;  // the pool entry of each sent packet, all ones for none
     uint64_t head_writeback_physical;
     void* head_writeback;

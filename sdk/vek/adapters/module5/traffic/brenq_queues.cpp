@@ -85,6 +85,8 @@ void EmptyTransmitRing(VEK_ADAPTER_HANDLE handle, brenq_queue_ring* ring, uint32
     _VekClearDma(state.head_writeback, sizeof(uint32_t));
     _VekEmptyTransmitSlots(handle, queue);
     state.next_to_use = state.next_to_clean = state.unprogrammed = 0;
+    state.writes_head =
+        VekGetResourceCalculationMethod(handle, BRENQ_TRANSMIT) == BRENQ_METHOD_HEAD_WRITEBACK;
     state.free_count = ring->count;
 }
 
@@ -97,7 +99,7 @@ brenq_hmc_obj_txq TransmitContext(VEK_ADAPTER_HANDLE handle, const brenq_queue_r
     context.queue_set_handle =
         _VekBrenqInterface(handle)->MainVsi.properties.first_queue_set_handle;
     context.flag_28 = context.flag_29 = 1;
-    if (VekGetResourceCalculationMethod(handle, BRENQ_TRANSMIT) == BRENQ_METHOD_HEAD_WRITEBACK) {
+    if (ring.transmit.writes_head != 0) {
         VekDebugPrint(VEK_TRACE_TRANSMIT, "Turning on head write-back feature.\n");
         context.head_writeback = 1;
         context.head_writeback_address = ring.transmit.head_writeback_physical;

@@ -75,7 +75,7 @@ uint32_t _VekBrenqGetRxDescriptorType(VEK_ADAPTER_HANDLE handle);
 // How the controller tells what it has finished.
 constexpr uint32_t BRENQ_METHOD_DEFAULT = 0;  // as the next one
 constexpr uint32_t BRENQ_METHOD_DESCRIPTOR_WRITEBACK = 1;
-constexpr uint32_t BRENQ_METHOD_HEAD_WRITEBACK = 4;  // transmit only
+constexpr uint32_t BRENQ_METHOD_HEAD_WRITEBACK = 4;  // transmit only, from the next start
 
 // The controller learns of it when a queue is programmed: set it before a start or a reset.
 VEK_STATUS _VekBrenqSetResourceCalculationMethod(VEK_ADAPTER_HANDLE handle, uint32_t method,

@@ -16,10 +16,6 @@ namespace {
 constexpr uint32_t kSpareSlots = 2;
 constexpr uint32_t kWholeRing = 0xFFFFFFFF;
 
-bool UsesHeadWriteback(VEK_ADAPTER_HANDLE handle) {
-    return handle->TransmitResourceMethod == BRENQ_METHOD_HEAD_WRITEBACK;
-}
-
 BRENQ_SLOT ReadSlot(const brenq_queue_ring& ring, uint32_t slot) {
     BRENQ_SLOT descriptor{};
     _VekReadDescriptor(_VekBrenqRingSlot(ring, slot), &descriptor, BRENQ_ONE_SLOT, 0);
@@ -106,7 +102,7 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* availa
     if (ring.ring == nullptr || ring.transmit.unprogrammed != 0) return VEK_SUCCESS;
     uint32_t head = _VekOldestTransmitSlot(handle, queue);
     VEK_STATUS status = VEK_SUCCESS;
-    if (UsesHeadWriteback(handle)) {
+    if (ring.transmit.writes_head != 0) {
         status = CountByHead(ring, &head, available);
     } else {
         *available = CountByDescriptors(ring, &head);
@@ -152,7 +148,7 @@ VEK_STATUS _VekBrenqTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, cons
     brenq_queue_ring* ring = _VekBrenqTxQueue(handle, queue);
     if (ring == nullptr) return VEK_INVALID_PARAMETER;
     const bool last = flags == nullptr || GetBits(*flags, BRENQ_SEND_END_OF_PACKET) != 0;
-    BRENQ_SLOT data = DataDescriptor(last, !UsesHeadWriteback(handle));
+    BRENQ_SLOT data = DataDescriptor(last, ring->transmit.writes_head == 0);
     if (flags != nullptr && GetBits(*flags, BRENQ_SEND_INSERT_TAG) != 0) {
         data.Second = PutBits(data.Second, BRENQ_TX_INSERT_TAG, 1);
         data.Second = PutBits(data.Second, BRENQ_TX_VLAN_TAG, GetBits(*flags, BRENQ_SEND_VLAN_TAG));
@@ -247,7 +243,7 @@ VEK_STATUS _VekBrenqWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle, brenq_q
     const uint32_t last = (next != 0 ? next : ring->count) - 1;
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, uint64_t{polls} + 1, 1, [&] {
         // A tail register that missed its write would say that everything was sent.
-        if (UsesHeadWriteback(handle))
+        if (ring->transmit.writes_head != 0)
             return _VekReadWrittenHead(ring->transmit.head_writeback) == next;
         return GetBits(ReadSlot(*ring, last).Second, BRENQ_TX_TYPE) == BRENQ_TX_TYPE_DONE;
     });

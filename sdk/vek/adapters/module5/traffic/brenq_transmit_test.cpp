@@ -94,6 +94,20 @@ TEST(BrenqTransmit, AFullRingRefusesAndLosesNothing) {
     }
 }
 
+TEST(BrenqTransmit, ARunningQueueGoesOnAfterAChangeOfTheMethod) {
+    BRENQ_LOOPBACK_BENCH bench;
+    for (const uint32_t method : {BRENQ_METHOD_HEAD_WRITEBACK, BRENQ_METHOD_DEFAULT}) {
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+        for (uint32_t i = 0; i < 70; ++i) {  // more than once round the ring
+            const TEST_FRAME frame = TestFrame(64, i);
+            ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 64, 1, nullptr),
+                      VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        }
+        Restart(bench.Handle, method);
+    }
+}
+
 TEST(BrenqTransmit, ContextDescriptorsThatWaitKeepTheirPlace) {
     for (const uint32_t method : {BRENQ_METHOD_DEFAULT, BRENQ_METHOD_HEAD_WRITEBACK}) {
         SCOPED_TRACE(method);

@@ -4,6 +4,7 @@
 #include "module5/brenq_port_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_port_registers.h"
+#include "module5/link/brenq_link_modes.h"
 #include "module5/link/brenq_loopback.h"
 #include "module5/phy/brenq_phy.h"
 #include "vek/pci_ids.h"
@@ -223,6 +224,7 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
         NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
     config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
     if (_VekBrenqRefusesLinkSettings(handle)) return VEK_NOT_SUPPORTED_IN_MODE;
+    _VekBrenqOfferTypesForSpeeds(handle, &config);
     if (!_VekBrenqApplyPhyConfiguration(handle, config)) return VEK_ADAPTER_RESET_FAILED;
     settings.AutoNegAdvertisedFlowControl = flow_control;
     return VEK_SUCCESS;

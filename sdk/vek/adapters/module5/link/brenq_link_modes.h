@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 
+#include "module5/hardware/brenq_link_commands.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -10,6 +11,8 @@
 uint32_t _VekBrenqGetLinkMode(VEK_ADAPTER_HANDLE handle);
 // Restricts the PHY to the types of one mode. An unknown mode is an invalid parameter.
 VEK_STATUS _VekBrenqSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+// Lifts that restriction if none of the types that it left runs at the configuration's speeds.
+void _VekBrenqOfferTypesForSpeeds(VEK_ADAPTER_HANDLE handle, brenq_phy_config* config);
 // `modes` has room for VEK_MAX_LINK_MODES. A mode with two PHY types may be listed twice.
 VEK_STATUS _VekBrenqGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,
                                          uint32_t* count);

@@ -346,6 +346,19 @@ TEST(BrenqLinkModes, TheOfferFollowsThePhyTypes) {
     EXPECT_STREQ(VekGetLinkModeName(5), "1000BASE-KX");
 }
 
+TEST(BrenqLinkModes, TheLinkComesUpInEachModeAndAtEachSpeedWhateverWasSetBefore) {
+    LINK_BENCH bench;
+    for (const uint32_t speed : {0x80, 0x200, 0x80}) {
+        for (const uint32_t mode : {31, 32, 31}) {
+            ASSERT_EQ(VekSetLinkMode(bench.Handle, mode), VEK_SUCCESS);
+            EXPECT_EQ(bench.State().LinkSpeedDuplex, mode == 31 ? 0x80u : 0x200u);
+        }
+        bench.Settings.AutoNegAdvertisedSpeedDuplex = speed;
+        ASSERT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.State().LinkSpeedDuplex, speed);
+    }
+}
+
 TEST(BrenqLinkModes, SettingOneRestrictsThePhyAndAnUnknownOneSendsNothing) {
     const struct {
         uint32_t mode, types;

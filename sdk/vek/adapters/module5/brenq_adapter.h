@@ -60,8 +60,11 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint16_t VebSeid;
     uint16_t VebUplinkSeid;
     bool VlanFilteringEnabled;
-    brenq_vsi_properties MainVsiBeforeFiltering;  // while it is enabled
-    VEK_VF_RECORD* FirstVf;                       // of a list; the records are their callers'
+    // While it is enabled.
+    uint8_t VlanFilteringMode;
+    uint16_t FirstFilteredVlan;
+    brenq_vsi_properties MainVsiBeforeFiltering;
+    VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
 
     // Link and loopback.
     bool Is40GbCapable;      // selects the 40 Gb/s MAC's loopback register

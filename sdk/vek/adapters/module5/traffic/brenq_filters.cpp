@@ -120,6 +120,8 @@ VEK_STATUS StartVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, 
         status == VEK_SUCCESS &&
         brenq_aq_add_mac_vlan_filters(&brenq->Hw, brenq->MainVsiSeid, filters->Elements,
                                       filters->Count) == BRENQ_SUCCESS;
+    brenq->VlanFilteringMode = port_vlan ? BRENQ_VLAN_PORT : BRENQ_VLAN_RANGE;
+    brenq->FirstFilteredVlan = filters->Elements[0].vlan_id;
     if (brenq->VlanFilteringEnabled) return VEK_SUCCESS;
     (void)RestoreVlanProperties(handle);
     return VEK_ADMINQ_COMMAND_FAILED;
@@ -195,6 +197,13 @@ VEK_STATUS _VekBrenqSetupVlanFilteringEx(VEK_ADAPTER_HANDLE handle, uint8_t enab
         if (enable != 1) return stopped;
         return VekFirstFailure(stopped, StartVlanFiltering(handle, &filters, port_vlan));
     });
+}
+
+void _VekBrenqEndVlanFiltering(VEK_ADAPTER_HANDLE handle) {
+    const VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    if (!brenq->VlanFilteringEnabled) return;
+    (void)_VekBrenqSetupVlanFilteringEx(handle, 0, brenq->VlanFilteringMode,
+                                        brenq->FirstFilteredVlan);
 }
 
 VEK_STATUS _VekBrenqSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable) {

@@ -26,6 +26,8 @@ constexpr uint8_t BRENQ_VLAN_PORT = 1;   // the first alone, whose tag every sen
 // gives the main VSI the VLAN properties back that the first enabling found.
 VEK_STATUS _VekBrenqSetupVlanFilteringEx(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint8_t mode,
                                          uint16_t first_vlan);
+// Disables it as it was last enabled, if it is.
+void _VekBrenqEndVlanFiltering(VEK_ADAPTER_HANDLE handle);
 // VLANs 1 to 127.
 VEK_STATUS _VekBrenqSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 uint8_t _VekBrenqIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);

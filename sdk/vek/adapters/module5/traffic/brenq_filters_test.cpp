@@ -94,26 +94,31 @@ TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {
     EXPECT_EQ(Echo(bench.Handle, FrameTo(own, 200)), FrameTo(own, 200));
 }
 
-// The firmware keeps them for the next program.
 TEST(BrenqFilters, TheMainVsiGetsItsVlanPropertiesBack) {
     constexpr uint8_t kOwnPortVlan[] = {0x07, 0x01, 0, 0, 0x1C};
+    enum END { DISABLED, REFUSED, RELEASED };
     for (const uint8_t mode : {BRENQ_VLAN_RANGE, BRENQ_VLAN_PORT}) {
-        for (const uint16_t refused : {0, 0x0250}) {
-            SCOPED_TRACE(mode * 0x1'0000 + refused);
+        for (const END end : {DISABLED, REFUSED, RELEASED}) {
+            SCOPED_TRACE(10 * mode + end);
             BRENQ_LOOPBACK_BENCH bench;
-            uint8_t(&properties)[128] = BrenqModelSwitch(bench.Device).Vsis.front().Properties;
-            std::ranges::copy(kOwnPortVlan, &properties[8]);
-            const uint8_t security = properties[6];
+            BRENQ_MODEL_VSI& vsi = BrenqModelSwitch(bench.Device).Vsis.front();
+            std::ranges::copy(kOwnPortVlan, &vsi.Properties[8]);
+            const uint8_t security = vsi.Properties[6];
             for (int times = 0; times < 2; ++times) {
                 ASSERT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, 1, mode, 350), VEK_SUCCESS);
                 ASSERT_EQ(_VekBrenqChangeVlanTag(bench.Handle, 351), VEK_SUCCESS);
                 ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
             }
-            BrenqModelAnswer(bench.Device, refused, BRENQ_MODEL_BROKEN);
-            EXPECT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, refused != 0, mode, 350),
-                      refused != 0 ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS);
-            EXPECT_TRUE(std::ranges::equal(kOwnPortVlan, std::span(&properties[8], 5)));
-            EXPECT_EQ(properties[6], security);
+            if (end == REFUSED) BrenqModelAnswer(bench.Device, 0x0250, BRENQ_MODEL_BROKEN);
+            if (end == RELEASED) {
+                bench.Close();
+            } else {
+                EXPECT_EQ(_VekBrenqSetupVlanFilteringEx(bench.Handle, end == REFUSED, mode, 350),
+                          end == REFUSED ? VEK_ADMINQ_COMMAND_FAILED : VEK_SUCCESS);
+            }
+            EXPECT_TRUE(std::ranges::equal(kOwnPortVlan, std::span(&vsi.Properties[8], 5)));
+            EXPECT_EQ(vsi.Properties[6], security);
+            EXPECT_TRUE(vsi.AddressFilters.empty());
         }
     }
 }

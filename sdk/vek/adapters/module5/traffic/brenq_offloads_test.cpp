@@ -57,7 +57,7 @@ TEST(BrenqRss, APacketReachesTheQueueOfItsHash) {
     }
 }
 
-TEST(BrenqRss, EndsWithAResetAndLeavesThePortReceiving) {
+TEST(BrenqRss, EndsWithAResetOrReleaseAndLeavesThePortReceiving) {
     BRENQ_LOOPBACK_BENCH bench;
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
@@ -71,6 +71,9 @@ TEST(BrenqRss, EndsWithAResetAndLeavesThePortReceiving) {
         ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
         EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_RSS));
     }
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+    bench.Close();
+    EXPECT_EQ(ModelRegister(bench.Device, 0x245980), 0u);
 }
 
 TEST(BrenqRssThreads, TwoQueuesAreReadAtOnce) {

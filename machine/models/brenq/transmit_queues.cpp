@@ -44,6 +44,8 @@ constexpr BITS TAG = {64 + 63, 64 + 48};
 // A context descriptor.
 constexpr BITS OUTER_IP_KIND = {1, 0};
 constexpr BITS OUTER_IP_DWORDS = {8, 2};
+constexpr BITS TUNNEL_KIND = {10, 9};
+constexpr uint64_t TUNNEL_IN_UDP = 1;
 constexpr BITS TUNNEL_WORDS = {18, 12};
 constexpr BITS SEGMENT = {64 + 4, 64 + 4};
 constexpr BITS SWITCHING = {64 + 9, 64 + 8};
@@ -109,6 +111,17 @@ void SendWhole(FUNCTION& function, PACKET& packet, FRAME frame) {
     ForwardFrame(function, packet.Data[APPEND_CHECK_SEQUENCE] ? frame : TakeCheckSequence(frame));
 }
 
+// The headers of a tunnel hold the length of the segment, too.
+void PutOuterLengths(PACKET& segment) {
+    constexpr uint32_t IPV4_LENGTH = 2, UDP_LENGTH = 4;
+    const uint32_t ip = 2 * segment.Data[MAC_WORDS];
+    const uint32_t udp = ip + 4 * segment.Context[OUTER_IP_DWORDS];
+    if (udp == ip) return;
+    MachinePutBig(&segment.Bytes[ip + IPV4_LENGTH], 2, segment.Bytes.size() - ip);
+    if (segment.Context[TUNNEL_KIND] == TUNNEL_IN_UDP)
+        MachinePutBig(&segment.Bytes[udp + UDP_LENGTH], 2, segment.Bytes.size() - udp);
+}
+
 // A packet that its descriptors do not describe is dropped.
 void SendSegments(FUNCTION& function, const PACKET& packet, const FRAME& frame) {
     const MACHINE_HEADERS headers = InnerHeaders(packet);
@@ -121,6 +134,7 @@ void SendSegments(FUNCTION& function, const PACKET& packet, const FRAME& frame) 
     };
     for (std::vector<uint8_t>& bytes : MachineSegment(packet.Bytes, how)) {
         PACKET segment = {packet.Context, packet.Data, std::move(bytes)};
+        PutOuterLengths(segment);
         SendWhole(function, segment, frame);
     }
 }

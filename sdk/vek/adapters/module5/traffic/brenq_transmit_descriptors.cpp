@@ -10,6 +10,7 @@ constexpr uint16_t kTcpPacket = 0x10;
 constexpr uint16_t kUdpPacket = 0x20;
 constexpr uint16_t kGrePacket = 0x800;
 constexpr uint16_t kUdpTunnelPacket = 0x1000;
+constexpr uint16_t kTunnelPacket = kGrePacket | kUdpTunnelPacket;
 
 enum IP_KIND : uint64_t { IPV6 = 1, IPV4_AS_IT_IS = 2, IPV4_WITH_CHECKSUM = 3 };
 enum TUNNEL_KIND : uint64_t { UDP_TUNNEL = 1, GRE_TUNNEL = 2 };
@@ -87,7 +88,8 @@ void _VekBrenqBuildOffloadDescriptors(VEK_ADAPTER_HANDLE handle, BRENQ_SLOT* dat
         if (layout.Ipv4 == 1) handle->EnabledOffloads |= VEK_CAPABILITY_IPV4_CHECKSUM;
         handle->EnabledOffloads |= ProtocolOf(layout).Offload;
         *context = SegmentationContext(layout);
-    } else if (Applies(handle, kChecksumOffloads, kGrePacket | kUdpTunnelPacket)) {
+        if ((layout.Packet & kTunnelPacket) != 0) context->First = TunnelContext(layout).First;
+    } else if (Applies(handle, kChecksumOffloads, kTunnelPacket)) {
         *context = TunnelContext(layout);
     } else if ((handle->EnabledOffloads & kChecksumOffloads) == 0) {
         return;

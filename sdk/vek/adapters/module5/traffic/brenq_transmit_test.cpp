@@ -450,7 +450,7 @@ TEST(BrenqOffloads, ShowInTheDescriptors) {
          0x2000,
          Layout(0x1032, 1, 1),
          kLengths | 0x1600,
-         {0, 40ull << 50 | 100ull << 30 | 0x11}},
+         {15 << 12 | 0x200 | 5 << 2 | 3, 40ull << 50 | 100ull << 30 | 0x11}},
     };
     BRENQ_LOOPBACK_BENCH bench;
     BrenqModelHoldTransmit(bench.Device, true);
@@ -576,6 +576,22 @@ TEST(BrenqOffloads, ALargeTcpPacketArrivesInSegments) {
         EXPECT_EQ(segment[47], done == 0 ? 0x10 : 0x18);
         EXPECT_EQ(segment[54], done);
         done += payload;
+    }
+}
+
+TEST(BrenqOffloads, ALargePacketInATunnelArrivesInSegments) {
+    constexpr uint32_t kTunnelHeaders = 14 + 20 + 16;
+    BRENQ_LOOPBACK_BENCH bench;
+    bench.Handle->Configuration = Layout(0x1032, 1, 1);
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TSO), VEK_SUCCESS);
+    const TEST_FRAME packet = Joined({IpHeaders(4, 17, 16 + 154), TEST_FRAME(16), TcpFrame(100)});
+    ASSERT_EQ(SendTestFrame(bench.Handle, packet), VEK_SUCCESS);
+    for (const uint32_t payload : {40, 40, 20}) {
+        const TEST_FRAME segment = ReceiveTestFrame(bench.Handle);
+        ASSERT_EQ(segment.size(), kTunnelHeaders + 54 + payload);
+        EXPECT_EQ(Word(segment, 16), segment.size() - 14);
+        EXPECT_EQ(Word(segment, 38), segment.size() - 34);
+        EXPECT_EQ(Word(segment, kTunnelHeaders + 16), 40 + payload);
     }
 }
 

@@ -201,8 +201,9 @@ void SetMacFlowControl(VEK_ADAPTER_HANDLE handle, bool on) {
     });
 }
 
-// The adapter's settings begin without flow control, whatever the PHY advertises. So only another
-// one than they have replaces that, and they have it as soon as the PHY does.
+// The adapter's settings begin without flow control, whatever the PHY advertises. So only a flow
+// control that differs from theirs replaces the port's; they take it over as soon as the PHY has
+// it.
 VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     VEK_LINK_SETTINGS& settings = handle->LinkSettings;
     uint32_t supported = 0;
@@ -215,11 +216,11 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     if (!_VekBrenqReadPhyConfiguration(handle, &config)) return VEK_ADAPTER_RESET_FAILED;
 
     const uint32_t speeds = RequestedSpeeds(settings, supported);
-    SetMacFlowControl(handle, flow_control != VEK_FLOW_CONTROL_NONE);
-
-    if (flow_control != settings.AutoNegAdvertisedFlowControl)
-        config.abilities &= ~PauseAbilities(VEK_FLOW_CONTROL_BOTH);
+    constexpr uint8_t kPause = BRENQ_PHY_PAUSE_RECEIVE | BRENQ_PHY_PAUSE_TRANSMIT;
+    if (flow_control != settings.AutoNegAdvertisedFlowControl) config.abilities &= ~kPause;
     config.abilities |= PauseAbilities(flow_control);
+    const bool wanted = flow_control != VEK_FLOW_CONTROL_NONE;
+    if (wanted || (config.abilities & kPause) == 0) SetMacFlowControl(handle, wanted);
     config.abilities =
         NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
     config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));

@@ -233,6 +233,7 @@ TEST(BrenqLink, AResetGoesOnWithoutAFlowControlRegister) {
 TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
     LINK_BENCH bench;
     bench.Link.Configured.Abilities = 0x13;
+    ModelSetRegister(bench.Device, kTransmitPause, 0x08);
     ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
     const struct {
         uint32_t flow_control, advertised;
@@ -246,6 +247,8 @@ TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
         EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr),
                   step.refused ? VEK_ADAPTER_RESET_FAILED : VEK_SUCCESS);
         EXPECT_EQ(bench.State().LinkFlowControl, step.advertised);
+        if (step.refused) continue;
+        EXPECT_EQ(ModelRegister(bench.Device, kTransmitPause), step.advertised != 0 ? 0x08u : 0u);
     }
 }
 

@@ -60,8 +60,7 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint16_t VebSeid;
     uint16_t VebUplinkSeid;
     bool VlanFilteringEnabled;
-    // While it is enabled.
-    uint8_t VlanFilteringMode;
+    uint8_t VlanFilteringMode;  // these three while it is enabled
     uint16_t FirstFilteredVlan;
     brenq_vsi_properties MainVsiBeforeFiltering;
     VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'

@@ -201,9 +201,8 @@ void SetMacFlowControl(VEK_ADAPTER_HANDLE handle, bool on) {
     });
 }
 
-// The adapter's settings begin without flow control, whatever the PHY advertises. So only a flow
-// control that differs from theirs replaces the port's; they take it over as soon as the PHY has
-// it.
+// The adapter's settings begin without flow control, whatever the PHY advertises: only another one
+// than theirs replaces that. They take it over as soon as the PHY has it.
 VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     VEK_LINK_SETTINGS& settings = handle->LinkSettings;
     uint32_t supported = 0;

@@ -70,8 +70,10 @@ VEK_STATUS UpdateVlanProperties(VEK_ADAPTER_HANDLE handle, uint16_t sections) {
 }
 
 VEK_STATUS SaveVlanProperties(VEK_ADAPTER_HANDLE handle) {
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    brenq->MainVsi.seid = brenq->MainVsiSeid;
     if (_VekBrenqReadMainVsi(handle) != BRENQ_SUCCESS) return VEK_ADMINQ_COMMAND_FAILED;
-    _VekBrenqInterface(handle)->MainVsiBeforeFiltering = _VekBrenqMainVsiProperties(handle);
+    brenq->MainVsiBeforeFiltering = brenq->MainVsi.properties;
     return VEK_SUCCESS;
 }
 
@@ -103,7 +105,6 @@ VEK_STATUS StopVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, b
 
 VEK_STATUS StartVlanFiltering(VEK_ADAPTER_HANDLE handle, VLAN_FILTERS* filters, bool port_vlan) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
-    brenq->MainVsi.seid = brenq->MainVsiSeid;
     brenq_vsi_properties& properties = brenq->MainVsi.properties;
     if (port_vlan) {
         properties.port_vlan_flags = kWithPortVlan;

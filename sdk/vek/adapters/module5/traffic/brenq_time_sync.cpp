@@ -147,7 +147,7 @@ VEK_STATUS _VekBrenqSetTimeIncrement(VEK_ADAPTER_HANDLE handle, uint64_t divisor
     if (divisor == 0) return VEK_SUCCESS;
     const __int128 current = GetBits(ReadPair(handle, INCREMENT), INCREMENT_VALUE);
     const __int128 limit = IncrementOfPeriod(LongestPeriod(handle->TimeSync.ClockPeriod));
+    const __int128 wanted = std::min(current + current * amount / divisor, limit);
     // A clock that stands still could not be corrected any more.
-    const __int128 wanted = std::max<__int128>(current + current * amount / divisor, 1);
-    return WritePair(handle, INCREMENT, static_cast<uint64_t>(std::min(wanted, limit)));
+    return WritePair(handle, INCREMENT, static_cast<uint64_t>(std::max<__int128>(wanted, 1)));
 }

@@ -50,12 +50,14 @@ TULM_TXRX_PARAMETERS CommandedParameters() {
     return parameters;
 }
 
-// Resets the adapter and returns the link settings it had, with autonegotiation on.
+// Resets the adapter and returns the link settings it had, with autonegotiation on and without the
+// loopback of an earlier test.
 VEK_LINK_SETTINGS ResetForSpeed(const TULM_ADAPTER_NODE* adapter) {
     VEK_LINK_SETTINGS settings;
     (void)ReadLinkSettings(adapter, &settings);
     (void)VekResetAdapter(adapter->VekHandle);
     settings.AutoNegEnabled = 1;
+    settings.LoopbackMode = TULM_LOOPBACK_NONE;
     return settings;
 }
 

@@ -78,6 +78,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
     WATCHED_ADAPTER watched;
     watched.AdapterSettings.AutoNegAdvertisedSpeedDuplex = kept;
     watched.AdapterSettings.ForcedSpeedDuplex = kept;
+    watched.AdapterSettings.LoopbackMode = TULM_LOOPBACK_MAC;  // left by another test
     Watch<&SLOTS::TestTransmitWithConfirm>();
     Watch<&SLOTS::TestReceivePackets>();
     for (const auto& c : cases) {
@@ -88,6 +89,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
                                          link.ForcedSpeedDuplex,
                                          watched.Parameters.back().PacketPacingMicrosecondValue}),
                   c.negotiated_advertised_forced_pacing);
+        EXPECT_EQ(link.LoopbackMode, TULM_LOOPBACK_NONE);
         EXPECT_EQ(watched.TakeCalls(), "reset TEST");
     }
 }

@@ -64,7 +64,9 @@ bool ReadMessage(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAMETERS* timesync,
     _TulmSwapPtpHeaderToHost(header);
     message->Type = header[0] & 0xF;
     message->SequenceId = Get16(header + PTP_SEQUENCE);
-    message->Stamped = id_status == VEK_NOT_IMPLEMENTED || stamped_id == message->SequenceId;
+    // The number travels low byte first here, and the register may have taken it for the reverse.
+    message->Stamped = id_status == VEK_NOT_IMPLEMENTED || stamped_id == message->SequenceId ||
+                       stamped_id == GetBig16(header + PTP_SEQUENCE);
 
     uint64_t chain;
     const uint32_t payload =

@@ -8,6 +8,7 @@
 #include "engine/engine_fixture.h"
 #include "testing/fail_each_step_fixture.h"
 #include "vek/operations.h"
+#include "vek/pci_ids.h"
 
 namespace {
 
@@ -33,11 +34,8 @@ TEST_FRAME Frame(PTP_MESSAGE message) {
     return frame;
 }
 
-TULM_TIMESYNC_PARAMETERS Settings(const ENGINE_BENCH& bench, bool slave) {
-    // A queue stamps only if the offload was on when the test's reset set it up.
-    EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
+TULM_TIMESYNC_PARAMETERS Settings(bool slave) {
     TULM_TIMESYNC_PARAMETERS timesync{};
-    timesync.Parameters.EnableOffloads = VEK_CAPABILITY_TIME_SYNC;
     timesync.Slave = slave;
     timesync.ClockPeriod = {1600, 1};
     timesync.SyncInterval = {3200, 3};  // 2,000,000 ticks
@@ -45,25 +43,48 @@ TULM_TIMESYNC_PARAMETERS Settings(const ENGINE_BENCH& bench, bool slave) {
 }
 
 TEST(TimeSyncMaster, FollowsEachSyncWithItsTimeAndAnswersRequests) {
-    ENGINE_BENCH bench;
-    TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, false);
-    timesync.SequenceId = 0xFFFF;
-    std::vector<PTP_MESSAGE> sent;
-    bench.ConnectStation([&](const TEST_FRAME& frame) {
-        sent.push_back(Read(frame));
-        if (sent.back().Type == TULM_PTP_FOLLOW_UP)
-            bench.Inject(Frame({TULM_PTP_DELAY_REQUEST, sent.back().SequenceId, 0}));
-        if (sent.size() == 6) bench.Stop = TULM_STOP;
-    });
-    EXPECT_EQ(TulmTestTimesyncMode(bench.Adapter, &timesync, &bench.Stop), VEK_SUCCESS);
-    std::string order;
-    for (const PTP_MESSAGE& message : sent)
-        order += std::to_string(message.Type) + "/" + std::to_string(message.SequenceId) + " ";
-    ASSERT_EQ(order, "0/0 8/0 9/0 0/1 8/1 9/1 ");
-    // The interval counts from the end of the 600 microseconds' wait for a Follow_Up's stamp.
-    EXPECT_NEAR(sent[4].Value - sent[1].Value, 2'600'000, 100'000);
-    EXPECT_EQ(sent[5].Value, timesync.ReceiveTimestamp);
-    EXPECT_GT(sent[5].Value, sent[4].Value);
+    constexpr VEK_SCALED_TIME kNanosecond = {1, 2}, kTwoMilliseconds = {2, 4};
+    const struct {
+        std::string adapter;
+        VEK_SCALED_TIME period, interval;
+        uint64_t between = 2'000'000;
+    } cases[] = {
+        // Nothing stamps a Follow_Up here, and the interval counts from the end of the wait for it.
+        {"brenq", {1600, 1}, {3200, 3}, 2'600'000},
+        {"lorvex device=0x10FB", kNanosecond, kTwoMilliseconds},
+        {"dovra device=" + std::to_string(VEK_DEVICE_K366_T1), kNanosecond, kTwoMilliseconds},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.adapter);
+        ENGINE_BENCH bench(c.adapter);
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(false);
+        timesync.ClockPeriod = c.period;
+        timesync.SyncInterval = c.interval;
+        timesync.SequenceId = 0xFFFF;
+        std::vector<PTP_MESSAGE> sent;
+        bench.ConnectStation([&](const TEST_FRAME& frame) {
+            sent.push_back(Read(frame));
+            if (sent.back().Type == TULM_PTP_FOLLOW_UP)
+                bench.Inject(Frame({TULM_PTP_DELAY_REQUEST, sent.back().SequenceId, 0}));
+            if (sent.size() == 6) bench.Stop = TULM_STOP;
+        });
+        const uint64_t start = MachineTime();
+        bench.OnProgress([&] {
+            if (MachineTime() - start > 5'000'000) bench.Stop = TULM_STOP;
+        });
+        EXPECT_EQ(TulmTestTimesyncMode(bench.Adapter, &timesync, &bench.Stop), VEK_SUCCESS);
+        std::string order;
+        for (const PTP_MESSAGE& message : sent)
+            order += std::to_string(message.Type) + "/" + std::to_string(message.SequenceId) + " ";
+        ASSERT_EQ(order, "0/0 8/0 9/0 0/1 8/1 9/1 ");
+        EXPECT_NEAR(sent[4].Value - sent[1].Value, c.between, 100'000);
+        EXPECT_EQ(sent[5].Value, timesync.ReceiveTimestamp);
+        EXPECT_GT(sent[5].Value, sent[4].Value);
+        // The next test gets what it would have got without this one.
+        EXPECT_EQ(timesync.Parameters.EnableOffloads, 0u);
+        EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), 0u);
+        EXPECT_EQ(VekGetTxDescriptorType(bench.Handle), 0u);
+    }
 }
 
 TEST(TimeSyncSlave, StepsItsClockToTheMastersUnlessItOnlyMeasures) {
@@ -75,7 +96,7 @@ TEST(TimeSyncSlave, StepsItsClockToTheMastersUnlessItOnlyMeasures) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ENGINE_BENCH bench;
-        TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, true);
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(true);
         timesync.NoAdjust = c.no_adjust;
         timesync.SamplesPerCorrection = c.samples;
         const auto master_time = [] { return MachineTime() * 1000 + kAhead; };
@@ -128,7 +149,7 @@ TEST(TimeSyncSlave, CorrectsItsRateOnlyForASmallAverageOffset) {
             corrections.push_back(correction);
             return VEK_STATUS{VEK_SUCCESS};
         };
-        TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, true);
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(true);
         timesync.NoAdjust = c.no_adjust;
         timesync.SamplesPerCorrection = 2;
         bench.ConnectStation([](const TEST_FRAME&) {});
@@ -160,7 +181,7 @@ TEST(TimeSyncSlave, CorrectsItsRateOnlyForASmallAverageOffset) {
 
 TEST(TimeSyncMaster, GivesUpASyncThatIsNeverStamped) {
     ENGINE_BENCH bench;
-    TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, false);
+    TULM_TIMESYNC_PARAMETERS timesync = Settings(false);
     timesync.TransmitTimestamp = 1;  // left by an earlier run
     bench.Handle->Table.GetTxTimestamp = [](auto, uint64_t*) {
         return VEK_STATUS{VEK_NO_TIMESTAMP};
@@ -179,7 +200,7 @@ TEST(TimeSyncMaster, GivesUpASyncThatIsNeverStamped) {
 TEST(TimeSync, NoMemoryIsNoSuccess) {
     for (const bool slave : {false, true}) {
         ENGINE_BENCH bench;
-        TULM_TIMESYNC_PARAMETERS timesync = Settings(bench, slave);
+        TULM_TIMESYNC_PARAMETERS timesync = Settings(slave);
         timesync.SamplesPerCorrection = 2;
         bench.Stop = TULM_STOP;
         const auto test =

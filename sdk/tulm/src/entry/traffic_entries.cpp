@@ -273,10 +273,20 @@ VEK_STATUS TulmTestTimesyncMode(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAME
         timesync->ClockOut =
             VekSetTimeSyncSdpClockOut(handle, &timesync->ClockOutPeriod, 1) == VEK_SUCCESS;
     }
+    // Queues stamp only when the start finds the offload on, and some only extended descriptors.
+    const VEK_CAPABILITY_MASK offloads = timesync->Parameters.EnableOffloads;
+    const uint32_t descriptors = VekGetTxDescriptorType(handle);
+    timesync->Parameters.EnableOffloads |= VEK_CAPABILITY_TIME_SYNC;
+    (void)VekSetChecksumOffload(handle, timesync->Parameters.EnableOffloads);
+    (void)VekSetTxDescriptorType(handle, TULM_EXTENDED_DESCRIPTORS);
     (void)_TulmStartAdapterForTest(adapter, &timesync->Parameters, nullptr, true);
     const auto slot =
         timesync->Slave == 0 ? &SLOTS::TestTimesyncMasterMode : &SLOTS::TestTimesyncSlaveMode;
-    return RunTest(adapter, slot, timesync, STOP_WORD(stop));
+    const VEK_STATUS status = RunTest(adapter, slot, timesync, STOP_WORD(stop));
+    (void)VekSetTxDescriptorType(handle, descriptors);
+    (void)VekSetChecksumOffload(handle, offloads);
+    timesync->Parameters.EnableOffloads = offloads;
+    return status;
 }
 
 bool TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint32_t timeout) {

@@ -13,6 +13,8 @@
 // These clear *stop. The custom data pattern needs `data` or `payload_file` for transmitting.
 TULM_TRAFFIC_TEST TulmTestTransmit;
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
+// Sends until it is stopped, on 10 GbE only. VekAllocateTxBlastResources makes the room for the
+// packets and comes first.
 VEK_STATUS TulmTestCustomBlastTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, const uint8_t* destination,
                                        const char* payload_file, TULM_STOP_WORD* stop);

@@ -76,13 +76,15 @@ TEST(CustomBlast, TheStoredPacketsLeaveAgainAndAgainUntilTheStop) {
         if (bench.Frames.size() == 1000) bench.Stop = TULM_STOP;
     });
     uint32_t total = 8 * VekGetTxQueueCount(bench.Handle);
-    ASSERT_EQ(VekAllocateTxBlastResources(bench.Handle, 200, &total), VEK_SUCCESS);
-    bench.Adapter->Functions.CustomBlastTransmit = _TulmCustomBlastTransmit;
     TULM_TXRX_PARAMETERS parameters = TestPackets(total);
     parameters.PacketFormat = TulmPacketFormat(8, TULM_PATTERN_RANDOM);
-    EXPECT_EQ(_TulmGenericTestCustomBlastTransmit(bench.Adapter, &parameters, nullptr, nullptr,
-                                                  nullptr, &bench.Stop),
-              VEK_SUCCESS);
+    const auto blast = [&] {
+        return TulmTestCustomBlastTransmit(bench.Adapter, &parameters, nullptr, nullptr, nullptr,
+                                           &bench.Stop);
+    };
+    EXPECT_EQ(blast(), VEK_INVALID_PARAMETER);  // there is no store yet
+    ASSERT_EQ(VekAllocateTxBlastResources(bench.Handle, 200, &total), VEK_SUCCESS);
+    EXPECT_EQ(blast(), VEK_SUCCESS);
     EXPECT_EQ(bench.Adapter->Statistics.PacketsSent, bench.Frames.size());
     // A hand-over sends seven of eight, and two random packets may be the same.
     const size_t different = std::set(bench.Frames.begin(), bench.Frames.end()).size();

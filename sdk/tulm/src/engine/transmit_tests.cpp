@@ -65,11 +65,13 @@ VEK_STATUS RepeatRing(const PACKET_SOURCE& source, TULM_STOP_WORD* stop) {
 bool BuildAndStore(PACKET_SOURCE& source) {
     source.Build();
     if (source.Length == 0) return false;
-    (void)VekReadPacketBufferInfo(source.Adapter->VekHandle, source.Packet, source.Length);
-    return true;
+    const VEK_STATUS status =
+        VekReadPacketBufferInfo(source.Adapter->VekHandle, source.Packet, source.Length);
+    // Later packets may find the store full.
+    return status != VEK_INVALID_PARAMETER || source.Builds > 1;
 }
 
-// These two are false when a packet could not be built.
+// These two are false when a packet could not be built, or not even the first could be stored.
 bool StoreGeneratedPackets(PACKET_SOURCE source, const TULM_STOP_WORD* stop) {
     for (uint64_t i = 0; i < source.Parameters->PacketsToSend && !IsStopped(stop); ++i) {
         if (!BuildAndStore(source)) return false;

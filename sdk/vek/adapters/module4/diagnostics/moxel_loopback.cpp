@@ -29,6 +29,7 @@ bool LanesShow(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint32_t bits) {
 VEK_STATUS _TulmMoxelLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                               VEK_LINK_SETTINGS* settings, uint16_t data_length,
                               const uint8_t* data, TULM_STOP_WORD* stop) {
+    if (parameters != nullptr) parameters->AcceptBroadcastPackets = true;
     return _TulmRunLoopbackEngine(kEngine, adapter, parameters, settings, data_length, data, stop);
 }
 

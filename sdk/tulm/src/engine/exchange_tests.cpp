@@ -1,4 +1,6 @@
 // The tests that send packets and take them back on the same adapter, on one thread or on two.
+#include <cstring>
+
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
 #include "engine/run_count.h"
@@ -10,6 +12,7 @@
 namespace {
 
 constexpr uint32_t kJoinPollMs = 100;
+constexpr uint32_t kFramePollUs = 5;
 
 // One side of a test, whether it runs on a thread of its own or not.
 struct TULM_WORKER_CONTEXT {
@@ -69,6 +72,46 @@ bool DropFrame(const TULM_ADAPTER_NODE* adapter) {
     return VekReceiveData(adapter->VekHandle, nullptr, nullptr, nullptr) == VEK_SUCCESS;
 }
 
+// Takes the frames that wait. False: one was bad, and that ends the test.
+bool TakeFrames(const TULM_WORKER_CONTEXT& receiver) {
+    TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
+    for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
+        if (receiver.Source.Parameters->VerifyReceiveData) {
+            if (!ReceiveAndValidate(receiver)) return false;
+        } else if (DropFrame(adapter)) {
+            ++adapter->Statistics.PacketsReceived;
+        }
+    }
+    return true;
+}
+
+// Up to 200 ms. Where all receive queues take turns, the one that has the frame is current then.
+void AwaitFrame(const TULM_WORKER_CONTEXT& receiver) {
+    TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
+    const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
+    const uint64_t start = VekGetTimeStamp();
+    const uint64_t ticks = TULM_RECEIVE_WAIT_MS * VekGetTimeStampsPerMillisecond();
+    while (WaitingFrames(adapter) == 0 && VekGetTimeStamp() - start < ticks) {
+        if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
+            _TulmSelectTestQueue(adapter, parameters, false);
+        _TulmDetermineAndRunTxRxCallback(adapter);
+        VekDelayMicroseconds(kFramePollUs);
+    }
+}
+
+VEK_STATUS FailWithoutFrames() {
+    return VekTraceFailure(_TulmMakeStatus(TULM_PACKET_NOT_RECEIVED), TULM_TRACE_TEST_ERROR,
+                           "No packet was received\n");
+}
+
+// For a run whose last packet may have left only now.
+VEK_STATUS JudgeSilence(const TULM_WORKER_CONTEXT& receiver) {
+    if (!receiver.Count.LacksFrames()) return VEK_SUCCESS;
+    AwaitFrame(receiver);
+    if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    return receiver.Count.LacksFrames() ? FailWithoutFrames() : VEK_SUCCESS;
+}
+
 void _TulmReceiveWorker(void* context) {
     auto& receiver = *static_cast<TULM_WORKER_CONTEXT*>(context);
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
@@ -121,12 +164,16 @@ VEK_STATUS RunOnTwoThreads(VEK_THREAD_ROUTINE* send, TULM_WORKER_CONTEXT sender,
         if (started == VEK_SUCCESS) Join(receiving, 1);
     }
     *sender.Stop = TULM_STOP;
-    return VekFirstFailure(started, VekFirstFailure(receiver.Result, sender.Result));
+    const VEK_STATUS status =
+        VekFirstFailure(started, VekFirstFailure(receiver.Result, sender.Result));
+    // An earlier stop says nothing about the wire.
+    return status == VEK_SUCCESS && sender.Count.HasSentEnough() ? JudgeSilence(receiver) : status;
 }
 
 bool NeedsWorkForEachPacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS& parameters) {
     const uint16_t pattern = TulmDataPattern(parameters.PacketFormat);
-    if (pattern == TULM_PATTERN_RANDOM_RING) return false;
+    // Nobody knows which entry of a random ring a frame comes from.
+    if (pattern == TULM_PATTERN_RANDOM_RING) return parameters.VerifyReceiveData;
     return parameters.GenerateRandomPacketSize || pattern == TULM_PATTERN_RANDOM ||
            VekGetTxDescriptorType(handle) != 0 || parameters.UseCustomDescriptor ||
            parameters.EnableOffloads != 0;
@@ -146,31 +193,20 @@ VEK_STATUS Preload(const TULM_WORKER_CONTEXT& sender) {
 
 VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTEXT& receiver) {
     TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
-    const bool verify = sender.Source.Parameters->VerifyReceiveData;
     VEK_STATUS status = VEK_SUCCESS;
-    bool any_came = false;
+    if (IsStopped(sender.Stop)) return status;  // while it waited for the link
     while (!IsStopped(sender.Stop)) {
         status = SendFromRing(sender);
         if (EndsPreloadedSending(status)) return _TulmMakeStatus(TULM_SENDER_TEST_FAILED);
-        for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
-            any_came = true;
-            if (!verify) {
-                if (DropFrame(adapter)) ++adapter->Statistics.PacketsReceived;
-            } else if (!ReceiveAndValidate(receiver)) {
-                return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
-            }
-        }
+        if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     if (status != VEK_SUCCESS && status != VEK_RESOURCE_UNAVAILABLE) return status;
-    if (!verify || any_came) return VEK_SUCCESS;
-    VekDebugPrint(TULM_TRACE_TEST_ERROR, "No packet was received\n");
-    return _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED);
+    return JudgeSilence(receiver);
 }
 
-VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender,
-                                  const TULM_WORKER_CONTEXT& receiver) {
+VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
     TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
     while (!IsStopped(sender.Stop)) {
         const VEK_STATUS status = BuildAndSend(sender);
@@ -180,7 +216,12 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender,
             if (CanNeverTransmit(status)) return status;
         }
         _TulmSelectTestQueue(adapter, sender.Source.Parameters, false);
+        // Some packets hold random bytes, so a frame is compared with the one that has just left.
+        const TULM_WORKER_CONTEXT receiver{sender.Source, sender.Stop, sender.Count, frame};
+        const bool expects = status == VEK_SUCCESS && sender.Source.Parameters->VerifyReceiveData;
+        if (expects) AwaitFrame(receiver);
         if (!ReceiveAndValidate(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+        if (expects && sender.Count.LacksFrames()) return FailWithoutFrames();
         if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
@@ -224,6 +265,7 @@ VEK_STATUS _TulmGenericTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
     const bool verify = parameters->VerifyReceiveData;
     const PACKET_BUFFER packet, frame(verify);
     if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
+    DropWaitingFrames(adapter);
     const RUN_COUNT count(adapter, parameters);
     TULM_WORKER_CONTEXT sender{
         {adapter, parameters, destination, data_length, data, packet}, stop, count};
@@ -247,23 +289,28 @@ VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
                                                  const uint8_t* destination, uint16_t data_length,
                                                  const uint8_t* data, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    if (TulmDataPattern(parameters->PacketFormat) == TULM_PATTERN_RANDOM)
+    if (IsOneOf(TulmDataPattern(parameters->PacketFormat), TULM_PATTERN_RANDOM,
+                TULM_PATTERN_RANDOM_RING))
         parameters->GenerateRandomPayloadData = true;
     if (!WaitForTestLink(adapter, *parameters, stop)) return VEK_NO_LINK;
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
-    const bool verify = parameters->VerifyReceiveData;
-    const PACKET_BUFFER frame, packet, expected(verify);
-    if (frame == nullptr || packet == nullptr || (verify && expected == nullptr))
+    const bool threads = parameters->Threads > 1;
+    const PACKET_BUFFER frame, packet, expected(threads);
+    if (frame == nullptr || packet == nullptr || (threads && expected == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
+    DropWaitingFrames(adapter);
     const RUN_COUNT count(adapter, parameters);
     TULM_WORKER_CONTEXT sender{
         {adapter, parameters, destination, data_length, data, packet}, stop, count};
-    TULM_WORKER_CONTEXT receiver{
-        {adapter, parameters, destination, data_length, data, expected}, stop, count, frame};
-    if (verify) receiver.Source.Refresh(true);
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
-    if (parameters->Threads <= 1) return ExchangePacketByPacket(sender, receiver);
+    if (!threads) return ExchangePacketByPacket(sender, frame);
+
+    // A second build need not give the same bytes, so the receiving side has a copy of the first.
+    sender.Source.Refresh(true);
+    TULM_WORKER_CONTEXT receiver{sender.Source, stop, count, frame};
+    receiver.Source.Packet = expected;
+    std::memcpy(expected, packet, TULM_MAX_PACKET_SIZE);
 
     // Choosing a queue for the first time makes its ring, which no thread may be reading then.
     if (parameters->RxQueueNumber != TULM_ALL_QUEUES)

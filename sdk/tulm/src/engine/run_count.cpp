@@ -31,6 +31,8 @@ uint64_t RUN_COUNT::Received() const {
 
 bool RUN_COUNT::HasSentEnough() const { return HasReachedLimit(Sent(), Parameters->PacketsToSend); }
 
+bool RUN_COUNT::LacksFrames() const { return Parameters->VerifyReceiveData && Received() == 0; }
+
 void RUN_COUNT::TakeBackLostPackets() {
     const uint64_t sent = Sent();
     SentBefore += sent - std::min(sent, Received());  // of a segmented packet several come back

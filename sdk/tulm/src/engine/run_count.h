@@ -13,6 +13,7 @@ struct RUN_COUNT {
     uint64_t Sent() const;
     uint64_t Received() const;
     bool HasSentEnough() const;  // by PacketsToSend
+    bool LacksFrames() const;    // VerifyReceiveData has had none to verify
     // Packets that never came back count as not sent, in the statistics, too.
     void TakeBackLostPackets();
 

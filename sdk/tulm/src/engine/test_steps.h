@@ -93,6 +93,12 @@ inline uint32_t WaitingFrames(const TULM_ADAPTER_NODE* adapter) {
     return count;
 }
 
+// What an earlier run has left in the ring is no answer to the next one.
+inline void DropWaitingFrames(const TULM_ADAPTER_NODE* adapter) {
+    for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting)
+        (void)VekReceiveData(adapter->VekHandle, nullptr, nullptr, nullptr);
+}
+
 inline void EnableUnits(const TULM_ADAPTER_NODE* adapter) {
     (void)VekSetTransmitUnit(adapter->VekHandle, 1);
     (void)VekSetReceiveUnit(adapter->VekHandle, 1);

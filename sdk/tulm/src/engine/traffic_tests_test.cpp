@@ -25,6 +25,10 @@ void PacketByPacket(TULM_TXRX_PARAMETERS& p) {
     p.GenerateRandomPacketSize = true, p.MinRandomPacketSize = 80, p.MaxRandomPacketSize = 200;
 }
 void AllQueues(TULM_TXRX_PARAMETERS& p) { p.TxQueueNumber = TULM_ALL_QUEUES; }
+void RandomData(TULM_TXRX_PARAMETERS& p) {
+    p.PacketFormat = TulmPacketFormat(2, TULM_PATTERN_RANDOM);
+}
+void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
     TULM_TXRX_PARAMETERS parameters = TestPackets(packets);
@@ -272,12 +276,36 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
     }
 }
 
+TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
+    for (const char* family : {"k20x", "dovra", "v12x", "lorvex", "moxel", "brenq"}) {
+        for (CHANGE* change : {SamePacket, PacketByPacket, RandomData, VerifiedRandomRing}) {
+            SCOPED_TRACE(family);
+            ENGINE_BENCH bench(family);
+            std::vector<TEST_FRAME> on_the_way;
+            bench.ConnectStation([&](const TEST_FRAME& frame) { on_the_way.push_back(frame); });
+            bench.OnProgress([&] {
+                for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Inject(frame);
+            });
+            // What the first run leaves in the ring is none of the second's.
+            bench.Inject(TestFrame(100));
+            for (int run = 0; run < 2; ++run) {
+                EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
+                          VEK_SUCCESS);
+            }
+            bench.ConnectStation([](const TEST_FRAME&) {});
+            EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
+                      TULM_PACKET_NOT_RECEIVED);
+        }
+    }
+}
+
 TEST(TransmitAndReceive, DestinationsTakeTurns) {
     ENGINE_BENCH bench;
     std::vector<int> third_bytes;
     bench.ConnectStation([&](const TEST_FRAME& frame) { third_bytes.push_back(frame[2]); });
     TULM_TXRX_PARAMETERS parameters = Changed(PacketByPacket, 4);
     parameters.NumberOfDestinationAddresses = 3;
+    parameters.VerifyReceiveData = false;
     EXPECT_EQ(TulmTestTransmitAndReceive(bench.Adapter, &parameters, nullptr, kStationAddress, 0,
                                          nullptr, nullptr),
               VEK_SUCCESS);
@@ -304,11 +332,13 @@ TEST(TrafficThreads, TheWorkersResultsAreTheResult) {
     const struct {
         uint32_t damaged, refused_thread;
         VEK_STATUS status;
+        bool unplugged = false;
     } cases[] = {
         {0, 0, VEK_SUCCESS},
         {7, 0, TULM_PACKET_VALIDATION_FAILED},
         {0, 1, VEK_THREAD_CREATION_FAILED},
         {0, 2, VEK_THREAD_CREATION_FAILED},
+        {0, 0, TULM_PACKET_NOT_RECEIVED, true},
     };
     for (CHANGE* change : {SamePacket, PacketByPacket}) {
         for (const auto& c : cases) {
@@ -319,8 +349,11 @@ TEST(TrafficThreads, TheWorkersResultsAreTheResult) {
             parameters.Threads = 2;
             MachineCorruptFrame(bench.Device, c.damaged, 70, true);
             MachineFailService("CreateThread", c.refused_thread);
-            const STOPPER stopper(bench,
-                                  [&] { return bench.Adapter->Statistics.GoodPackets == 20; });
+            if (c.unplugged) MachineDisconnect(bench.Device);
+            const TULM_STATISTICS& counts = bench.Adapter->Statistics;
+            const STOPPER stopper(bench, [&] {
+                return (c.unplugged ? counts.PacketsSent : counts.GoodPackets) == 20;
+            });
             EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, parameters), c.status);
         }
     }

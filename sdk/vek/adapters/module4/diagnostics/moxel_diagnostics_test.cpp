@@ -72,7 +72,7 @@ TEST(MoxelDiagnostics, TheLoopbackGoesOnAfterALostFrameAndStaysSet) {
         BENCH bench("moxel");
         TULM_TXRX_PARAMETERS parameters = TestPackets(20);
         parameters.DontResetAdapter = false;
-        parameters.AcceptBroadcastPackets = parameters.ClearStatsCounts = true;
+        parameters.ClearStatsCounts = true;
         MachineDropFrame(bench.Device, lost);
         const TRACE_RECORDER trace(VEK_TRACE_DIAGNOSTICS);
         EXPECT_EQ(TulmTestPhyLoopback(bench.Adapter, &parameters, nullptr, 0, nullptr, nullptr),
@@ -109,7 +109,7 @@ TEST(MoxelDiagnostics, SendsTheSamePacketFromALoadedRing) {
          },
          VEK_SUCCESS, "20 20 19 1"},
         {"none comes back", 100, [](auto& b, auto&) { b.ConnectStation([](TEST_FRAME) {}); },
-         VEK_SUCCESS, "100 0 0 0"},
+         TULM_PACKET_NOT_RECEIVED, "100 0 0 0"},
         {"no link", 20, [](auto& b, auto&) { MachineDisconnect(b.Device); }, VEK_NO_LINK,
          "0 0 0 0"},
         {"too large to be built", 20, [](auto&, auto& p) { p.PacketSize = 5000; },

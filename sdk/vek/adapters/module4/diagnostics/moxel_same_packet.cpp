@@ -62,12 +62,13 @@ bool TakeWaitingPackets(const PACKET_SOURCE& sent, uint8_t* frame) {
 }
 
 VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame,
-                    const TULM_STOP_WORD* stop) {
+                    TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
     const RUN_COUNT count(adapter, parameters);
     RUN_BUDGET budget(count);
     _TulmDetermineAndRunTxRxCallback(adapter);
+    if (IsStopped(stop)) return VEK_SUCCESS;
     while (!IsStopped(stop)) {
         uint32_t sent = budget.Next(loaded);
         const VEK_STATUS status = _TulmSendPreloadedPackets(adapter, kQueue, &sent);
@@ -80,7 +81,13 @@ VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame
         if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    return VEK_SUCCESS;
+    if (!count.LacksFrames()) return VEK_SUCCESS;
+    // The last packets may have left only now.
+    (void)_TulmWaitForReceiveResources(adapter, kQueue, TULM_RECEIVE_WAIT_MS, stop);
+    if (!TakeWaitingPackets(source, frame)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    if (!count.LacksFrames()) return VEK_SUCCESS;
+    return VekTraceFailure(_TulmMakeStatus(TULM_PACKET_NOT_RECEIVED), TULM_TRACE_TEST_ERROR,
+                           "No packet was received\n");
 }
 
 }  // namespace
@@ -109,6 +116,7 @@ VEK_STATUS _TulmMoxelTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
     const PACKET_BUFFER packet, frame(verify);
     parameters->PacketFormat = TULM_FORMAT_TCP;
     if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
+    DropWaitingFrames(adapter);
     // A second build need not give the same bytes, so the packet is its own reference.
     PACKET_SOURCE source{adapter, parameters, destination, data_length, data, packet};
     source.Build();

@@ -1,5 +1,5 @@
 // The packet tests of the 10 GbE cluster adapters. Their loopback frames go to the broadcast
-// address, so the parameters need AcceptBroadcastPackets.
+// address, so the tests set AcceptBroadcastPackets in the caller's parameters.
 #pragma once
 #include <cstdint>
 
@@ -33,5 +33,5 @@ bool _TulmMoxelCheckLaneStatus(TULM_ADAPTER_NODE* adapter);
 
 // ---- moxel_same_packet.cpp
 
-// Packets that do not come back only show in the statistics.
+// Packets that do not come back only show in the statistics, unless VerifyReceiveData finds none.
 TULM_PACKET_TEST _TulmMoxelTransmitAndReceiveSamePacket;

@@ -33,6 +33,12 @@ bool ReceiveTestPacket(const TULM_ADAPTER_NODE* adapter, uint8_t* frame) {
            _TulmIsDiagnosticTestPacket(frame, length);
 }
 
+void CountEchoes(TULM_ADAPTER_NODE* adapter, uint8_t* frame) {
+    for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
+        if (ReceiveTestPacket(adapter, frame)) ++adapter->Statistics.PacketsReceived;
+    }
+}
+
 bool LinkForSearch(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     if (_TulmWaitForValidLink(adapter, stop, 0, false)) return true;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
@@ -56,18 +62,24 @@ bool Stream(PACKET_SOURCE source, const RUN_COUNT& count, uint8_t* frame,
             const TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
+    DropWaitingFrames(adapter);
     parameters->PacketFormat = TULM_FORMAT_COUNTING_TEST_PACKET;
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
         source.Refresh(HasRandomData(*parameters));
-        for (uint32_t waiting = WaitingFrames(adapter); waiting != 0; --waiting) {
-            if (ReceiveTestPacket(adapter, frame)) ++adapter->Statistics.PacketsReceived;
-        }
+        CountEchoes(adapter, frame);
         const uint32_t queue = VekGetCurrentTxQueue(adapter->VekHandle);
         const VEK_STATUS status =
             SendBuiltPacket(adapter, parameters, queue, source.Packet, source.Length);
         if (CanNeverTransmit(TraceFailedSend(status, queue))) return false;
         if (count.HasSentEnough()) break;
+        _TulmDetermineAndRunTxRxCallback(adapter);
+    }
+    // The last echoes are still on their way.
+    for (uint32_t ms = 0; ms < TULM_RECEIVE_WAIT_MS && count.Received() < count.Sent(); ++ms) {
+        if (IsStopped(stop)) break;
+        VekDelayMilliseconds(1);
+        CountEchoes(adapter, frame);
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return !IsStopped(stop);

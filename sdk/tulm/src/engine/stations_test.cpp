@@ -49,6 +49,29 @@ TEST(Sender, PassesWhenMoreThanAQuarterComesBackAndPacesItsSecondAttempt) {
     }
 }
 
+TEST(Sender, CountsTheEchoesOfItsOwnRunAlsoWhenTheyComeLater) {
+    ENGINE_BENCH bench;
+    bool echoes = true;
+    std::vector<TEST_FRAME> on_the_way;
+    bench.ConnectStation([&](const TEST_FRAME& frame) {
+        if (echoes || frame[0] == 0xFF) on_the_way.push_back(frame);
+    });
+    bench.OnProgress([&] {
+        for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Echo(frame);
+    });
+    const auto send = [&] {
+        return TulmTestSender(bench.Adapter, 10, nullptr, 0, nullptr, &bench.Stop);
+    };
+    EXPECT_EQ(send(), VEK_SUCCESS);
+    EXPECT_EQ(bench.Counts(), "10 10 0 0");
+    TULM_TXRX_PARAMETERS parameters = TestPackets(1);
+    TEST_FRAME old(100);
+    TulmBuildTestPacket(bench.Adapter, &parameters, nullptr, 0, nullptr, old.data());
+    for (int i = 0; i < 20; ++i) bench.Echo(old);
+    echoes = false;
+    EXPECT_EQ(send(), TULM_TOO_MANY_MISSING_PACKETS);
+}
+
 // What the responder sends when these frames, and then a stop command, arrive one by one.
 std::vector<TEST_FRAME> Answers(ENGINE_BENCH& bench, std::vector<TEST_FRAME> frames,
                                 TULM_TXRX_PARAMETERS parameters = {}) {

@@ -3,6 +3,7 @@
 
 #include "engine/packet_source.h"
 #include "engine/receive_checks.h"
+#include "engine/run_count.h"
 #include "engine/test_steps.h"
 #include "engine/traffic_tests.h"
 #include "packets/layout.h"
@@ -118,6 +119,7 @@ VEK_STATUS _TulmGenericTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
 
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
+    const RUN_COUNT count(adapter, parameters);
     PACKET_SOURCE source{adapter, parameters, destination, 0, nullptr, packet};
     VEK_STATUS status = VEK_SUCCESS, failure = VEK_INVALID_PARAMETER;
     while (!IsStopped(stop)) {
@@ -139,7 +141,13 @@ VEK_STATUS _TulmGenericTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
         }
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    return status == VEK_SUCCESS ? VEK_SUCCESS : failure;
+    if (status != VEK_SUCCESS) return failure;
+    // A run without any frame has compared nothing.
+    if (count.Sent() == 0 || count.Received() != 0 ||
+        _TulmWaitForReceiveResources(adapter, VekGetCurrentRxQueue(adapter->VekHandle),
+                                     TULM_RECEIVE_WAIT_MS, stop) != 0)
+        return VEK_SUCCESS;
+    return _TulmMakeStatus(TULM_PACKET_NOT_RECEIVED);
 }
 
 VEK_STATUS _TulmWaitForBridgePacket(TULM_ADAPTER_NODE* adapter, uint32_t timeout, bool* found,

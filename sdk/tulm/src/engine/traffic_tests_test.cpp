@@ -245,6 +245,16 @@ TEST(ReceiveDump, PrintsTheFirstWrongFrameAsFarAsItGoes) {
     }
 }
 
+TEST(ReceiveDump, FailsWhenNothingComesBack) {
+    ENGINE_BENCH bench;
+    bench.ConnectStation([](const TEST_FRAME&) {});
+    bench.StopWhen([&] { return bench.Adapter->Statistics.PacketsSent != 0; });
+    TULM_TXRX_PARAMETERS parameters{};
+    parameters.MinRandomPacketSize = parameters.MaxRandomPacketSize = 114;
+    EXPECT_EQ(TulmTestReceiveDump(bench.Adapter, &parameters, nullptr, &bench.Stop),
+              TULM_PACKET_NOT_RECEIVED);
+}
+
 TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
     enum MISHAP { NONE, DROP, DAMAGE, REPEAT, UNPLUGGED };
     const struct {

@@ -122,10 +122,13 @@ TEST(CustomBlast, EachRecordOfTheFileHasTheWholeRoomAndAFamilyWithoutTheStoreSay
     std::fclose(file);
     TULM_TXRX_PARAMETERS parameters = TestPackets(3);
     parameters.PacketFormat = TulmPacketFormat(8, TULM_PATTERN_CUSTOM);
-    EXPECT_EQ(TulmTestCustomBlastTransmit(bench.Adapter, &parameters, nullptr, nullptr,
-                                          path.c_str(), &bench.Stop),
-              VEK_NOT_IMPLEMENTED);
+    const auto blast = [&] {
+        return TulmTestCustomBlastTransmit(bench.Adapter, &parameters, nullptr, nullptr,
+                                           path.c_str(), &bench.Stop);
+    };
+    EXPECT_EQ(blast(), VEK_NOT_IMPLEMENTED);
     std::remove(path.c_str());
+    EXPECT_EQ(blast(), VEK_INVALID_PARAMETER);
     EXPECT_EQ(payloads, (std::vector<TEST_FRAME>{{0x0A}, {0x1B, 0x2C, 0x3D}, {0x0A}}));
     EXPECT_EQ(parameters.PacketSize, 100u);
 }

@@ -71,7 +71,8 @@ bool BuildAndStore(PACKET_SOURCE& source) {
     return status != VEK_INVALID_PARAMETER || source.Builds > 1;
 }
 
-// These two are false when a packet could not be built, or not even the first could be stored.
+// These two are false when a packet could not be read or built, or when not even the first could be
+// stored.
 bool StoreGeneratedPackets(PACKET_SOURCE source, const TULM_STOP_WORD* stop) {
     for (uint64_t i = 0; i < source.Parameters->PacketsToSend && !IsStopped(stop); ++i) {
         if (!BuildAndStore(source)) return false;
@@ -85,7 +86,7 @@ bool StorePacketsFromFile(PACKET_SOURCE source, const char* path, uint8_t* paylo
     const uint32_t header =
         _TulmGetHeaderLengthForPacketType(source.Adapter, PacketTypeOf(parameters->PacketFormat));
     std::FILE* file = path != nullptr ? std::fopen(path, "r") : nullptr;
-    if (file == nullptr) return true;
+    if (file == nullptr) return false;
     const uint32_t size = parameters->PacketSize;
     const uint32_t room = std::clamp(size, header, std::max(header, TULM_MAX_PACKET_SIZE)) - header;
     source.Data = payload;

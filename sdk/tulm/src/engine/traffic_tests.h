@@ -36,7 +36,8 @@ VEK_STATUS _TulmReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parame
                         uint16_t data_length, const uint8_t* data, TULM_STOP_WORD* stop);
 // Counts any frames up to PacketsToReceive.
 TULM_COUNTED_TEST _TulmGenericTestReceivePackets;
-// Sends counting frames through an outside loop and traces the first that comes back wrong.
+// Sends counting frames through an outside loop and traces the first that comes back wrong. Fails
+// when none comes back.
 VEK_STATUS _TulmGenericTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        uint8_t* destination, TULM_STOP_WORD* stop);
 // For a frame to the bridge group address. `timeout` is in milliseconds, 0 means 90000, and it

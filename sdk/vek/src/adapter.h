@@ -50,6 +50,7 @@ struct VEK_TRANSMIT_SLOTS {
     uint32_t LoadedCount;
     uint32_t NextLoaded;  // the one that a burst sends first
     bool Repeats;
+    bool GivenUp;  // what was loaded, for other packets
 };
 
 struct VEK_TRANSMIT_BUFFER_POOL {

@@ -41,6 +41,7 @@ bool IsUnderWay(const VEK_TRANSMIT_SLOTS& ring) {
 void Load(VEK_TRANSMIT_BUFFER_POOL& pool, VEK_TRANSMIT_SLOTS& ring, const VEK_TRANSMIT_BATCH& batch,
           std::span<const uint32_t> buffers) {
     ring.Repeats |= batch.Whole;
+    ring.GivenUp = false;
     uint32_t count = batch.Count;
     if (ring.LoadedCount == 0) {
         if (ring.Repeats) count = ring.Count / batch.SlotsPerPacket;
@@ -70,7 +71,9 @@ bool UnloadRings(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t needed) {
         const std::span rings(pool.Rings, pool.RingCount);
         if (std::ranges::any_of(rings, IsUnderWay)) return false;
         for (uint32_t n = 1; n <= rings.size() && pool.FreeCount < needed; ++n) {
-            Unload(pool, rings[(queue + n) % rings.size()]);
+            VEK_TRANSMIT_SLOTS& ring = rings[(queue + n) % rings.size()];
+            ring.GivenUp |= ring.LoadedCount != 0;
+            Unload(pool, ring);
         }
         return pool.FreeCount >= needed;
     });
@@ -215,7 +218,7 @@ VEK_STATUS _VekCountLoadedPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, uin
     const VEK_TRANSMIT_SLOTS& ring = RingOf(handle, queue);
     if (ring.Repeats && ring.LoadedCount != 0) return VEK_SUCCESS;
     *count = std::min(*count, ring.LoadedCount - ring.NextLoaded);
-    return ring.Repeats ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
+    return ring.Repeats || ring.GivenUp ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
 }
 
 VEK_LOADED_PACKET _VekPostLoadedPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t slot) {
@@ -258,5 +261,5 @@ void _VekEmptyTransmitSlots(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     }
     Unload(pool, ring);
     ring.Oldest = 0;
-    ring.Repeats = false;
+    ring.Repeats = ring.GivenUp = false;
 }

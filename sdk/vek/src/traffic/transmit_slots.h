@@ -74,8 +74,8 @@ VEK_STATUS _VekLoadTransmitBatch(VEK_ADAPTER_HANDLE handle, uint32_t queue,
 // The slot sends the packet in `buffer`, whose use it takes over.
 void _VekPostPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t slot, uint32_t buffer);
 
-// Lowers *count to the packets that a burst can send. VEK_RESOURCE_UNAVAILABLE: the ring was loaded
-// whole, and has lost its packets to other queues.
+// Lowers *count to the packets that a burst can send. VEK_RESOURCE_UNAVAILABLE: what was loaded has
+// been given up.
 VEK_STATUS _VekCountLoadedPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count);
 // The slot sends the next loaded packet, which there must be.
 VEK_LOADED_PACKET _VekPostLoadedPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t slot);

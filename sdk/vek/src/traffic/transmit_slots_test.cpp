@@ -109,6 +109,15 @@ TEST(TransmitSlots, LoadedPacketsGiveWayWhenThePoolWouldStayEmpty) {
     EXPECT_EQ(queues.Send(1, 7), "efgh");
     ASSERT_EQ(queues.Load(0, "i", 2), VEK_SUCCESS);
     EXPECT_EQ(queues.Send(0, 7), "iiiiiii") << "the ring is whole again";
+
+    ASSERT_EQ(queues.Load(1, "jkl", 3), VEK_SUCCESS);
+    ASSERT_EQ(queues.Load(2, "mnopqrst", 8), VEK_SUCCESS);
+    EXPECT_TRUE(_VekHasRoomToTransmit(queues.Handle, 0, true, true, &free));
+    for (int time = 0; time < 2; ++time) EXPECT_EQ(queues.Send(1, 7), "refused");
+    EXPECT_EQ(queues.Send(2, 7), "mnopmno");
+    ASSERT_EQ(queues.Load(1, "u", 1), VEK_SUCCESS);
+    EXPECT_EQ(queues.Send(1, 7), "u");
+    EXPECT_EQ(queues.Send(1, 7), "") << "nothing is loaded, and nothing lost";
 }
 
 TEST(TransmitSlots, OnlyFinishedSlotsGiveTheirBuffersBack) {

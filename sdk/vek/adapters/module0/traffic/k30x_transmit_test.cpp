@@ -311,7 +311,8 @@ TEST(K30xTransmit, PacketsThatStayLoadedKeepNoOthersFromABuffer) {
         }
         EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(90)), VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(90));
-        EXPECT_EQ(VekTransmitPackets(bench.Handle, 1, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 1, nullptr, 0, 0, &count),
+                  VEK_RESOURCE_UNAVAILABLE);
         EXPECT_EQ(count, 0u);
     }
 }

@@ -70,10 +70,10 @@ TEST(K30xReceive, WaitingFramesAreCountedAndCanBeReadInPlace) {
               0);
     EXPECT_EQ(VekReturnReceiveBufferOnQueue(bench.Handle, VEK_CURRENT_QUEUE), VEK_SUCCESS);
     uint32_t count = 0;
-    for (const auto& [method, expected] : {std::pair{0u, 3u}, {2u, 4u}}) {
+    for (const uint32_t method : {0, 2}) {
         ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 0), VEK_SUCCESS);
         EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_SUCCESS);
-        EXPECT_EQ(count, expected);
+        EXPECT_EQ(count, 3u);
     }
     ModelForceBits(bench.Device, 0x2810, ~0u, ~0u);
     EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_HARDWARE_FAILURE);

@@ -16,9 +16,10 @@ bool IsUnused(const VEK_K30X_DESCRIPTOR& descriptor) {
     return (descriptor.Word[0] | descriptor.Word[1] | descriptor.Word[2] | descriptor.Word[3]) == 0;
 }
 
-// A ring whose tail comes to the head would look empty: one descriptor always stays free.
-uint32_t FreeBetween(const VEK_K30X_TX_CONTROL* control, uint32_t tail, uint32_t head) {
-    return (head > tail ? 0 : control->descriptor_count) + head - tail - 1;
+// Without the two themselves. A ring whose tail comes to the head would look empty, so a driver
+// always keeps one descriptor back: of those to send a free one, of those to fill an empty one.
+uint32_t CountBetween(uint32_t tail, uint32_t head, uint32_t size) {
+    return (head > tail ? 0 : size) + head - tail - 1;
 }
 
 // The first descriptor that still waits, or the next one to use.
@@ -32,7 +33,7 @@ uint32_t FindHeadByDoneBits(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL
         if (!IsUnused(descriptor) && !(descriptor.Word[3] & K30X_TX_DONE)) {
             VekDebugPrint(VEK_TRACE_TRANSMIT,
                           "Desc index %d not clean, TX resources available: %d\n", index,
-                          FreeBetween(control, next, head) + 1);
+                          CountBetween(next, head, control->descriptor_count) + 1);
             return head;
         }
         head = K30xNextIndex(control, index);
@@ -68,13 +69,13 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) 
     uint32_t head = 0;
     if (method == K30X_METHOD_WRITEBACK) {
         head = FindHeadByDoneBits(handle, control, queue);
-        *free = FreeBetween(control, control->next_to_use, head);
+        *free = CountBetween(control->next_to_use, head, control->descriptor_count);
     } else {
         const VEK_STATUS status = FindHead(handle, control, &head);
         if (status != VEK_SUCCESS) return status;
         const uint32_t tail = _VekReadRingRegister(handle, control->tail_register);
         if (tail >= control->descriptor_count) return VEK_HARDWARE_FAILURE;
-        *free = FreeBetween(control, tail, head);
+        *free = CountBetween(tail, head, control->descriptor_count);
         VekDebugPrint(VEK_TRACE_TRANSMIT,
                       "%s. Tail = %d, Head = %d, Count = %d, returning %d resources\n",
                       head > tail ? "Head > Tail" : "Tail >= Head", tail, head,
@@ -91,7 +92,7 @@ VEK_STATUS CountFilled(VEK_ADAPTER_HANDLE handle, VEK_K30X_RX_CONTROL* control, 
         const uint32_t head = _VekReadMacRegister32Value(handle, control->head_register);
         const uint32_t tail = _VekReadMacRegister32Value(handle, control->tail_register);
         if (head >= size || tail >= size) return VEK_HARDWARE_FAILURE;
-        *filled = (head > tail ? 0 : size) + head - tail;
+        *filled = CountBetween(tail, head, size);
         return VEK_SUCCESS;
     }
     for (uint32_t index = control->next_to_clean;

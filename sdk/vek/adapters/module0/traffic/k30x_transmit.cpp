@@ -31,25 +31,22 @@ bool IsContext(const VEK_K30X_DESCRIPTOR& descriptor) {
     return kind == K30X_TX_EXTENDED_CONTEXT || kind == K30X_TX_ADVANCED_CONTEXT;
 }
 
-bool HasPayloadLength(VEK_ADAPTER_HANDLE handle, const VEK_K30X_DESCRIPTOR& descriptor) {
+// A packet to be segmented has its own already, without the headers.
+bool NeedsPayloadLength(VEK_ADAPTER_HANDLE handle, const VEK_K30X_DESCRIPTOR& descriptor) {
     const uint32_t kind = descriptor.Word[2] & K30X_TX_CLASS;
     return K30xHasAdvancedDescriptors(handle->MacType) &&
-           (kind == K30X_TX_EXTENDED_DATA || kind == K30X_TX_ADVANCED_DATA);
-}
-
-bool IsSegmenting(VEK_ADAPTER_HANDLE handle) {
-    return (handle->EnabledOffloads & VEK_CAPABILITY_TSO) &&
-           (handle->Configuration.Packet & K30X_PACKET_TCP);
+           (kind == K30X_TX_EXTENDED_DATA || kind == K30X_TX_ADVANCED_DATA) &&
+           !(descriptor.Word[2] & K30X_TX_ADVANCED_SEGMENT);
 }
 
 // ---- One descriptor
 
-void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length, bool segmented,
+void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length,
                     VEK_K30X_DESCRIPTOR* descriptor) {
     K30xSetBufferAddress(descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
     descriptor->Word[2] |= GetBits(length, K30X_TX_LENGTH);
     uint32_t& options = descriptor->Word[3];
-    if (HasPayloadLength(handle, *descriptor) && !segmented) {
+    if (NeedsPayloadLength(handle, *descriptor)) {
         options = PutBits(options, K30X_TX_PAYLOAD_LENGTH, length);
     }
     const bool is_short = handle->MacType == K30X_K364 || handle->MacType >= K30X_QXV10;
@@ -91,7 +88,7 @@ VEK_STATUS SendLoaded(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count
             const VEK_LOADED_PACKET packet = _VekPostLoadedPacket(handle, queue, index);
             VEK_K30X_DESCRIPTOR descriptor = {};
             descriptor.Word[2] = DataCommand(handle, control) | K30X_TX_END_OF_PACKET;
-            DescribeBuffer(handle, packet.Buffer, packet.Length, false, &descriptor);
+            DescribeBuffer(handle, packet.Buffer, packet.Length, &descriptor);
             K30xWriteDescriptor(&control->ring[index], descriptor);
         }
         _VekMoveTransmitTail(handle, control->tail_register, index);
@@ -152,7 +149,7 @@ VEK_STATUS _VekK30xTransmitDataAndDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, u
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Copying buffer - transmit flags = NULL\n");
         buffer = _VekCopyToTransmitBuffer(handle, queue, packet, length);
         if (buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-        DescribeBuffer(handle, buffer, length, IsSegmenting(handle), &placed);
+        DescribeBuffer(handle, buffer, length, &placed);
         memcpy(descriptor, &placed, sizeof placed);
     }
 

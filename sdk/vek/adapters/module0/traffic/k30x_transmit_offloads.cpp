@@ -58,12 +58,15 @@ bool NeedsChecksumContext(uint32_t offloads, uint16_t packet) {
            serves(VEK_CAPABILITY_IPV4_CHECKSUM, K30X_PACKET_IPV4);
 }
 
+// The kinds of a packet are the same for SCTP and for TCP in a tunnel of UDP.
+bool IsTcp(const VEK_ADAPTER_CONFIGURATION& layout) { return layout.L4Protocol == kProtocolTcp; }
+
 void DescribeHeaders(const VEK_ADAPTER_CONFIGURATION& layout, VEK_K30X_DESCRIPTOR* context) {
     uint32_t* word = context->Word;
     word[0] = PutBits(word[0], ADVANCED_MAC_LENGTH, layout.MacHeaderLength);
     word[0] = PutBits(word[0], ADVANCED_IP_LENGTH, layout.IpHeaderLength);
     word[2] = PutBits(word[2], ADVANCED_IPV4, layout.Ipv4 == 1);
-    word[2] = PutBits(word[2], ADVANCED_TCP, layout.L4Protocol == kProtocolTcp);
+    word[2] = PutBits(word[2], ADVANCED_TCP, IsTcp(layout));
     word[2] |= K30X_TX_ADVANCED_CONTEXT;
 }
 
@@ -86,10 +89,13 @@ void TraceData(const VEK_K30X_DESCRIPTOR* data) {
 void SetupAdvancedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t offloads,
                             VEK_K30X_DESCRIPTOR* data, VEK_K30X_DESCRIPTOR* context) {
     data->Word[2] |= K30X_TX_INSERT_CRC;
-    data->Word[3] |= DATA_TRANSPORT_CHECKSUM | (offloads & kIpOffloads ? DATA_IP_CHECKSUM : 0);
+    if (offloads & kIpOffloads) data->Word[3] |= DATA_IP_CHECKSUM;
+    if (layout.Packet & (K30X_PACKET_TCP | K30X_PACKET_UDP)) {
+        data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
+    }
     DescribeHeaders(layout, context);
     context->Word[2] = PutBits(context->Word[2], ADVANCED_SCTP, layout.L4Protocol == kProtocolSctp);
-    if (offloads & VEK_CAPABILITY_TSO) {
+    if ((offloads & VEK_CAPABILITY_TSO) && IsTcp(layout)) {
         data->Word[2] |= K30X_TX_ADVANCED_SEGMENT;
         data->Word[3] = PutBits(data->Word[3], K30X_TX_PAYLOAD_LENGTH, layout.PayloadLength);
         context->Word[3] |= SegmentationWord(layout, layout.L4HeaderLength);
@@ -103,7 +109,8 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
                             VEK_K30X_DESCRIPTOR* data, VEK_K30X_DESCRIPTOR* context) {
     data->Word[2] |=
         K30X_TX_EXTENDED_DATA | K30X_TX_REPORT_STATUS | K30X_TX_INSERT_CRC | K30X_TX_END_OF_PACKET;
-    data->Word[3] |= DATA_IP_CHECKSUM | (offloads & kTcpOffloads ? DATA_TRANSPORT_CHECKSUM : 0);
+    data->Word[3] |= DATA_IP_CHECKSUM;
+    if ((offloads & kTcpOffloads) && IsTcp(layout)) data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
 
     const uint32_t ip_end = layout.MacHeaderLength + layout.IpHeaderLength;
     const uint32_t ip_checksum = layout.MacHeaderLength + layout.Reserved2;
@@ -113,9 +120,9 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
     word[1] = PutBits(0u, CHECKSUM_FIRST, layout.TcpHeaderOffset) |
               PutBits(0u, CHECKSUM_PLACE, layout.TcpChecksumOffset);
     word[2] = PutBits(word[2], EXTENDED_IPV4, layout.Ipv4 == 1);
-    word[2] = PutBits(word[2], EXTENDED_TCP, layout.L4Protocol == kProtocolTcp);
+    word[2] = PutBits(word[2], EXTENDED_TCP, IsTcp(layout));
     word[2] |= K30X_TX_EXTENDED_CONTEXT;
-    if (offloads & VEK_CAPABILITY_TSO) {
+    if ((offloads & VEK_CAPABILITY_TSO) && IsTcp(layout)) {
         data->Word[2] |= K30X_TX_EXTENDED_SEGMENT;
         word[2] |= K30X_TX_EXTENDED_SEGMENT | layout.PayloadLength;
         word[3] |= SegmentationWord(layout, ip_end + layout.L4HeaderLength);

@@ -14,7 +14,7 @@ VEK_ADAPTER_CONFIGURATION LayoutOf(uint8_t protocol, uint16_t payload) {
     const bool tcp = protocol == 6;
     const bool udp = protocol == 17;
     VEK_ADAPTER_CONFIGURATION layout = {};
-    layout.Packet = tcp ? 0x12 : udp ? 0x22 : 0x32;
+    layout.Packet = tcp ? 0x12 : udp ? 0x22 : protocol == 132 ? 0x32 : 0x02;
     layout.MacHeaderLength = 14;
     layout.IpHeaderLength = 20;
     layout.Ipv4 = 1;
@@ -42,8 +42,9 @@ TEST(K30xTransmitOffloads, ChecksumsOnTheWireAreRight) {
         uint32_t method, offloads;
         uint8_t protocol;
     } cases[] = {
-        {K30X_K361, 1, 0x5, 6},  {K30X_K390, 2, 0x5, 6},         {K30X_K365, 1, 0x5, 6},
-        {K30X_K366, 0, 0x1, 17}, {K30X_K461, 0, 0x21'0001, 132},
+        {K30X_K361, 1, 0x5, 6},         {K30X_K390, 2, 0x5, 6},         {K30X_K365, 1, 0x5, 6},
+        {K30X_K366, 0, 0x1, 17},        {K30X_K461, 0, 0x21'0001, 132}, {K30X_K366, 0, 0x1, 1},
+        {K30X_K330, 0, 0x20'2000, 132},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
@@ -109,6 +110,13 @@ TEST(K30xTransmitOffloads, EachOffloadMarksItsDescriptors) {
          K30X_K361,
          0x1,
          17,
+         0x2B10'0000,
+         0x100,
+         {0x0021'180E, 0x2822, 0x2200'0000, 0}},
+        {"extended segments are not for SCTP",
+         K30X_K361,
+         0x2000,
+         132,
          0x2B10'0000,
          0x100,
          {0x0021'180E, 0x2822, 0x2200'0000, 0}},

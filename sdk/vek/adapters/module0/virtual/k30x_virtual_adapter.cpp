@@ -139,9 +139,11 @@ VEK_STATUS _VekK30xVirtReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     if (k30x == nullptr) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_RELEASE, "_VekK30xVirtReleaseAdapter: Begin ");
     VEK_ADAPTER_HANDLE& parent = handle->VirtualFunction.Parent;
-    if (parent != nullptr) (void)VekReleaseAdapter(parent);
+    if (parent != nullptr) {
+        if (IsForTraffic(handle)) ShutDown(handle);  // which needs the port
+        (void)VekReleaseAdapter(parent);
+    }
     parent = nullptr;
-    if (IsForTraffic(handle)) ShutDown(handle);
 
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
     (void)_VekK30xFreeTransmitResources(handle);

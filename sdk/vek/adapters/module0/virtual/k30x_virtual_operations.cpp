@@ -174,6 +174,9 @@ VEK_STATUS _VekK30xVirtSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable)
         for (uint32_t queue = 0; queue < _VekK30xInterface(handle)->RxQueueCount; ++queue) {
             _VekK30xClearBits(handle, RxQueueControl(queue), K30X_QUEUE_ENABLE);
         }
+        // The port shares the pool of the first function, and receives there again.
+        _VekK30xClearBits(Parent(handle), VIRTUAL_RECEIVE_ENABLES,
+                          1u << handle->VirtualFunction.Number);
         return VEK_SUCCESS;
     }
     _VekK30xClearBits(handle, RxQueueControl(0), K30X_QUEUE_ENABLE);

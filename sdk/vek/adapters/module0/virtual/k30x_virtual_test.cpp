@@ -166,6 +166,19 @@ TEST(K30xVirtualFunction, FramesReachTheFunctionThatHasTheirAddress) {
     ExpectFramesTravel(first, last, {.Largest = 9014});
 }
 
+TEST(K30xVirtualFunction, TheFirstOneGivesThePortItsPoolBack) {
+    PORT_BENCH bench;
+    for (const bool releases : {false, true}) {
+        VEK_ADAPTER_HANDLE function = bench.Start(0);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(function), TestFrame(60));
+        if (!releases) EXPECT_EQ(VekStopAdapter(function), VEK_SUCCESS);
+        if (releases) bench.Release(0);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
+        if (!releases) bench.Release(0);
+    }
+}
+
 TEST(K30xVirtualFunction, ReceivesAfterEveryKindOfRestart) {
     PORT_BENCH bench;
     VEK_ADAPTER_HANDLE function = bench.Start(1);

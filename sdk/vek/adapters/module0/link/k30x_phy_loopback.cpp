@@ -248,10 +248,8 @@ bool RunScript(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
 bool dovra_set_phy_loopback(VEK_ADAPTER_HANDLE handle, uint16_t speed) {
     const uint8_t stopped = std::exchange(handle->Stopped, 0);
     bool done = RunScript(handle, speed);
-    // The scripts go on after a failed access.
-    if (done && VekGetMediaType(handle) == VEK_MEDIA_COPPER) {
-        done = _VekK30xIsPhyLoopback(handle, true);
-    }
+    // The scripts go on after a failed access, and on a port without a PHY all of them fail.
+    if (done) done = _VekK30xIsPhyLoopback(handle, true);
     handle->Stopped = stopped;
     if (done) _VekK30xInterface(handle)->LoopbackMode = VEK_LOOPBACK_PHY;
     return done;

@@ -11,12 +11,15 @@
 #include "module0/hardware/phy/dovra_phy_pages.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
+#include "module0/phy/k30x_phy.h"
 
 namespace {
 
 constexpr BIT_FIELD LED_BYTES[] = {Bits(7, 0), Bits(15, 8), Bits(23, 16), Bits(31, 24)};
 constexpr uint32_t LED_ON = 0xE;
 constexpr uint32_t LED_OFF = 0xF;
+
+constexpr uint32_t K364_LEDS_INVERTED = 0x40'4040;
 
 constexpr uint32_t K476_LED_ROUTING = 0x8130;
 constexpr uint32_t K476_LED_ROUTING_STRAIGHT = 0x3210;
@@ -77,6 +80,21 @@ void UseDefaultPatterns(dovra_mac_info* mac, uint32_t control) {
         apply(&mac->ledctl_mode2, pair % 3);
         codes /= 16;
     }
+}
+
+void WorkOutPatterns(VEK_ADAPTER_HANDLE handle, uint32_t control) {
+    dovra_hw* hw = _VekK30xHw(handle);
+    if (!HasNvm(handle)) return UseDefaultPatterns(&hw->mac, control);
+    uint32_t word_count = 0;
+    (void)VekGetEepromSize(handle, &word_count);
+    (void)dovra_id_led_init(hw);
+}
+
+// A start works them out and so does a blinking, but there may have been neither.
+bool LacksPatterns(VEK_ADAPTER_HANDLE handle) {
+    const dovra_hw* hw = _VekK30xHw(handle);
+    return handle->MacType >= K30X_K300 && hw->phy.media_type == dovra_media_copper &&
+           hw->mac.ledctl_mode1 == hw->mac.ledctl_mode2;
 }
 
 void Blink(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint32_t interval_ms) {
@@ -143,6 +161,21 @@ void BlinkK476(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint64_t step_ms, u
 
 }  // namespace
 
+VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
+    if (handle->MacType == K30X_K364) {
+        (void)_VekK30xChangeRegister(handle, DOVRA_LEDCTL, K364_LEDS_INVERTED,
+                                     on != 0 ? K364_LEDS_INVERTED : 0);
+        return VEK_SUCCESS;
+    }
+    if (LacksPatterns(handle)) {
+        if (!HasNvm(handle)) SetUpNvm(handle);
+        if (K30xIsChipset(handle->MacType)) (void)_VekK30xInitPhyParamsIfNeeded(handle);
+        WorkOutPatterns(handle, _VekReadMacRegister32Value(handle, DOVRA_LEDCTL));
+    }
+    (void)(on != 0 ? dovra_led_on : dovra_led_off)(_VekK30xHw(handle));
+    return VEK_SUCCESS;
+}
+
 VEK_STATUS _VekK30xBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds,
                                     uint32_t interval_ms) {
     dovra_hw* hw = _VekK30xHw(handle);
@@ -150,14 +183,8 @@ VEK_STATUS _VekK30xBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds,
     if (HasLedsOnPhy(handle)) hw->phy.ops.write_reg = dovra_write_phy_reg_pym;
     const bool has_control = handle->MacType >= K30X_K304;
     const uint32_t control = has_control ? _VekReadMacRegister32Value(handle, DOVRA_LEDCTL) : 0;
-    if (HasNvm(handle)) {
-        uint32_t word_count = 0;
-        (void)VekGetEepromSize(handle, &word_count);
-        (void)dovra_id_led_init(hw);
-        (void)dovra_setup_led(hw);
-    } else {
-        UseDefaultPatterns(&hw->mac, control);
-    }
+    WorkOutPatterns(handle, control);
+    if (HasNvm(handle)) (void)dovra_setup_led(hw);
 
     const bool blinks = seconds != 0 && interval_ms != 0;
     if (blinks) Blink(handle, seconds * kSecondMs, interval_ms);

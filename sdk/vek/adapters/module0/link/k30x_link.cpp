@@ -15,7 +15,6 @@
 namespace {
 
 constexpr uint32_t INTERRUPT_LINK_CHANGED = 0x4;
-constexpr uint32_t K364_LEDS_INVERTED = 0x40'4040;
 
 constexpr uint32_t OVQ_PORT_CONFIGURATION = 16;
 constexpr uint16_t OVQ_SMART_SPEED = 0x80;
@@ -246,16 +245,6 @@ VEK_STATUS _VekK30xGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode, ui
     if (*mode == VEK_LOOPBACK_PHY && VekGetMediaType(handle) == VEK_MEDIA_COPPER &&
         _VekK30xIsPhyLoopback(handle, false)) {
         *mode = VEK_LOOPBACK_NONE;
-    }
-    return VEK_SUCCESS;
-}
-
-VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
-    if (handle->MacType == K30X_K364) {
-        (void)_VekK30xChangeRegister(handle, DOVRA_LEDCTL, K364_LEDS_INVERTED,
-                                     on != 0 ? K364_LEDS_INVERTED : 0);
-    } else {
-        (void)(on != 0 ? dovra_led_on : dovra_led_off)(_VekK30xHw(handle));
     }
     return VEK_SUCCESS;
 }

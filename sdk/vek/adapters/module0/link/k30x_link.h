@@ -20,4 +20,3 @@ uint8_t _VekK30xIsLinkUp(VEK_ADAPTER_HANDLE handle);
 
 // What the hardware shows, else the last mode that was set up.
 VEK_STATUS _VekK30xGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode, uint32_t media_type);
-VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on);

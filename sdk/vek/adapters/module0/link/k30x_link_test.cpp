@@ -219,6 +219,28 @@ TEST(K30xLink, TheOverrideIsThePauseTimeOfTheNextSetUp) {
     EXPECT_EQ(value, 0x1234u);
 }
 
+TEST(K30xLed, IsSwitchedBeforeAnyStart) {
+    const struct {
+        VEK_MAC_TYPE index;
+        uint32_t on, off;
+    } cases[] = {
+        {K30X_K300, 0x0E0F'0306, 0x0F0F'0306},
+        {K30X_QXV9, 0x000F'0E06, 0x000F'0F06},
+        {K30X_K366, 0x0E0F'0306, 0x0F0F'0306},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.index);
+        for (const VEK_INIT_FLAGS flags : {VEK_INIT_FLAGS{0}, kTrafficFlags}) {
+            K30X_OPEN_BENCH bench(K30xDeviceOf(c.index), "", flags);
+            bench.Set(0xE00, 0x0007'0306);
+            for (const uint8_t on : {1, 0, 1}) {
+                EXPECT_EQ(VekSetLed(bench.Handle, on), VEK_SUCCESS);
+                EXPECT_EQ(bench.Register(0xE00), on ? c.on : c.off);
+            }
+        }
+    }
+}
+
 TEST(K30xLed, IsInvertedOnAK364AndSwitchedOnOthers) {
     for (const VEK_MAC_TYPE index : {K30X_K364, K30X_K366}) {
         K30X_OPEN_BENCH bench(K30xDeviceOf(index));

@@ -11,6 +11,7 @@
 #include "module0/k30x_register_access.h"
 #include "module0/link/k30x_power.h"
 #include "traffic/offload_defaults.h"
+#include "vek/link.h"
 #include "vek/pci_ids.h"
 
 namespace {
@@ -142,13 +143,26 @@ void SetUpLinkSecReceive(VEK_ADAPTER_HANDLE handle, const VEK_LINKSEC_CONFIGURAT
     WriteKey(handle, LINKSEC_RX_KEY, settings.ReceiveKey);
 }
 
+bool ExcludesJumboWorkaround(VEK_ADAPTER_HANDLE handle) {
+    return handle->MacType >= K30X_ZWB2 && handle->MacType <= K30X_ZWBR;
+}
+
 void EnableLinkSec(VEK_ADAPTER_HANDLE handle) {
     const K30X_EXTRA_TRACE trace(kTraceMask, VEK_TRACE_MAC_WRITE);
-    if (handle->MacType >= K30X_ZWB2 && handle->MacType <= K30X_ZWBR) {
-        (void)_VekK30xSetJumboFrameWorkaround(handle, 0);
-    }
+    if (ExcludesJumboWorkaround(handle)) (void)_VekK30xSetJumboFrameWorkaround(handle, 0);
     SetUpLinkSecTransmit(handle, handle->LinkSec);
     SetUpLinkSecReceive(handle, handle->LinkSec);
+}
+
+void DisableLinkSec(VEK_ADAPTER_HANDLE handle) {
+    (void)VekPlayRegisterStep(handle, Update(LINKSEC_TX_CONTROL, LINKSEC_TX_CONTROL_MODE, 0));
+    (void)VekPlayRegisterStep(handle, Update(LINKSEC_RX_CONTROL, LINKSEC_RX_CONTROL_MODE, 0));
+    // Without the workaround frames arrive with their check sequence. Its other enemy, the MAC
+    // loopback, switches it on again itself.
+    if (ExcludesJumboWorkaround(handle) &&
+        _VekK30xInterface(handle)->LoopbackMode != VEK_LOOPBACK_MAC) {
+        (void)_VekK30xSetJumboFrameWorkaround(handle, 1);
+    }
 }
 
 // ---- IPsec. The transmit table is reached by index; the receive table places its entries itself.
@@ -292,8 +306,7 @@ VEK_STATUS _VekK30xSetupLinkSec(VEK_ADAPTER_HANDLE handle, uint8_t reset, uint8_
         EnableLinkSec(handle);
         VekDebugPrint(kTraceMask, "LinkSec initialization complete.\n");
     } else if (enable == 0) {
-        (void)VekPlayRegisterStep(handle, Update(LINKSEC_TX_CONTROL, LINKSEC_TX_CONTROL_MODE, 0));
-        (void)VekPlayRegisterStep(handle, Update(LINKSEC_RX_CONTROL, LINKSEC_RX_CONTROL_MODE, 0));
+        DisableLinkSec(handle);
     }
     return VEK_SUCCESS;
 }

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "module0/k30x_fixture.h"
+#include "module0/traffic/k30x_traffic_fixture.h"
 #include "testing/log_fixture.h"
 #include "testing/trace_fixture.h"
 
@@ -61,6 +61,15 @@ TEST(K30xLinkSec, TheConfigurationGoesIntoTheRegisters) {
     MachineClearLog();
     EXPECT_EQ(_VekK30xSetupLinkSec(bench.Handle, 0, 1), VEK_SUCCESS);
     EXPECT_EQ(LoggedWrites(), REGISTER_WRITES{});
+}
+
+TEST(K30xLinkSec, LeavesAChipsetsFramesAsTheyWere) {
+    K30X_WIRE_BENCH bench(K30X_ZWB2);
+    for (const uint32_t offloads : {VEK_CAPABILITY_LINKSEC, 0u}) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offloads), VEK_SUCCESS);
+    }
+    ASSERT_EQ(SendTestFrame(bench.Peer, TestFrame(100)), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100));
 }
 
 TEST(K30xSecurity, NoKeyIsTraced) {

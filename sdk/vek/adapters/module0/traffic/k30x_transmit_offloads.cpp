@@ -47,14 +47,13 @@ constexpr uint32_t kModeEncrypt = 2;
 constexpr uint32_t kTcpOffloads = VEK_CAPABILITY_TSO | VEK_CAPABILITY_TCP_CHECKSUM;
 constexpr uint32_t kIpOffloads = kTcpOffloads | VEK_CAPABILITY_IPV4_CHECKSUM;
 
-// Only for a packet that every one of these offloads that is on can serve.
+// Whether any of these offloads that are on serves the packet.
 bool NeedsChecksumContext(uint32_t offloads, uint16_t packet) {
     const auto serves = [&](uint32_t offload, uint16_t kinds) {
-        return !(offloads & offload) || (packet & kinds);
+        return (offloads & offload) && (packet & kinds);
     };
-    return (offloads & (kIpOffloads | VEK_CAPABILITY_SCTP_TX_CRC)) && packet != 0 &&
-           serves(kTcpOffloads, K30X_PACKET_TCP) &&
-           serves(VEK_CAPABILITY_SCTP_TX_CRC, K30X_PACKET_TCP | K30X_PACKET_UDP) &&
+    return serves(kTcpOffloads, K30X_PACKET_TCP) ||
+           serves(VEK_CAPABILITY_SCTP_TX_CRC, K30X_PACKET_TCP | K30X_PACKET_UDP) ||
            serves(VEK_CAPABILITY_IPV4_CHECKSUM, K30X_PACKET_IPV4);
 }
 
@@ -89,7 +88,7 @@ void TraceData(const VEK_K30X_DESCRIPTOR* data) {
 void SetupAdvancedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t offloads,
                             VEK_K30X_DESCRIPTOR* data, VEK_K30X_DESCRIPTOR* context) {
     data->Word[2] |= K30X_TX_INSERT_CRC;
-    if (offloads & kIpOffloads) data->Word[3] |= DATA_IP_CHECKSUM;
+    if ((offloads & kIpOffloads) && layout.Ipv4 == 1) data->Word[3] |= DATA_IP_CHECKSUM;
     if (layout.Packet & (K30X_PACKET_TCP | K30X_PACKET_UDP)) {
         data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
     }
@@ -109,7 +108,7 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
                             VEK_K30X_DESCRIPTOR* data, VEK_K30X_DESCRIPTOR* context) {
     data->Word[2] |=
         K30X_TX_EXTENDED_DATA | K30X_TX_REPORT_STATUS | K30X_TX_INSERT_CRC | K30X_TX_END_OF_PACKET;
-    data->Word[3] |= DATA_IP_CHECKSUM;
+    if (layout.Ipv4 == 1) data->Word[3] |= DATA_IP_CHECKSUM;
     if ((offloads & kTcpOffloads) && IsTcp(layout)) data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
 
     const uint32_t ip_end = layout.MacHeaderLength + layout.IpHeaderLength;

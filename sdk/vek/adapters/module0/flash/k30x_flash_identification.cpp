@@ -113,6 +113,12 @@ uint64_t FindWindow(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device) {
         return shown ? InRegisterResource(handle, REGISTER_BYTES) : 0;
     }
     if (index == K30X_ZWBR) return InRegisterResource(handle, RQK_FLASH_CONTROLLER);
+    if (index == K30X_K366) {  // virtual functions may have it, since an earlier program
+        uint32_t bar = 0;
+        const VEK_STATUS status =
+            VekReadPciConfig32(handle->Location, PCI_BASE_ADDRESS_DWORD + 1, &bar);
+        if (status == VEK_SUCCESS && bar == 0) return 0;
+    }
     // The last memory resource of these is the auxiliary region.
     if ((index == K30X_K364 || index >= K30X_K365) &&
         VekGetDeviceResourceAddress(device, 2, VEK_RESOURCE_MEMORY) == 0) {

@@ -60,10 +60,20 @@ void WriteConfig(VEK_ADAPTER_HANDLE handle, uint32_t dword, uint32_t value) {
     (void)VekWritePciExpressConfig32(handle->Location, dword, value);
 }
 
+// Through the window the port would reach registers of the virtual functions.
+void LeaveFlashWindow(VEK_FLASH_INFO& flash) {
+    if (flash.FlashWindow != nullptr) {
+        (void)VekUnmapPhysicalAddress(flash.FlashWindow, flash.FlashBarAddress, flash.FlashSize);
+    }
+    flash.FlashWindow = nullptr;
+    flash.FlashBarAddress = 0;
+}
+
 VEK_STATUS ChangeNumber(VEK_ADAPTER_HANDLE handle, const uint32_t* config, uint32_t count) {
     // While some are on, they have the window already.
     const uint32_t base = config[FLASH_BAR] != 0 ? config[FLASH_BAR] : config[IOV_REGISTER_BAR];
     if ((base & ~PCI_BASE_ADDRESS_MEMORY_FLAGS) == 0) return VEK_RESOURCE_UNAVAILABLE;
+    LeaveFlashWindow(handle->Flash);
     WriteConfig(handle, IOV_REGISTER_BAR, base);
     WriteConfig(handle, IOV_VECTOR_BAR,
                 static_cast<uint32_t>(base + count * PageBytes(config[IOV_PAGE_SIZE])));
@@ -107,6 +117,8 @@ VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
     WriteConfig(handle, IOV_CONTROL, config[IOV_CONTROL] & ~IOV_CONTROL_ENABLE);
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_ENABLED, 0));
     WriteConfig(handle, FLASH_BAR, config[IOV_REGISTER_BAR]);
+    // The next access to the flash maps it.
+    handle->Flash.FlashBarAddress = config[IOV_REGISTER_BAR] & ~PCI_BASE_ADDRESS_MEMORY_FLAGS;
     // In pools the port would miss broadcasts.
     _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
     return VEK_SUCCESS;

@@ -90,6 +90,23 @@ TEST(K30xVirtualDevices, TakeTheFlashWindowAndGiveItBack) {
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
 }
 
+TEST(K30xVirtualDevices, HideTheFlashAndAreNotTakenForIt) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, "flash=0x100000");
+    constexpr uint32_t kOffset = 0x2808;  // also of a ring register
+    ASSERT_EQ(VekFlashWriteEnable(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekWriteFlash8(bench.Handle, kOffset, 0x5A), VEK_SUCCESS);
+    for (const bool in_next_program : {false, true}) {
+        uint8_t value = 0;
+        ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 1), VEK_SUCCESS);
+        if (in_next_program) ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        EXPECT_NE(VekReadFlash8(bench.Handle, kOffset, &value), VEK_SUCCESS);
+        EXPECT_NE(VekWriteFlash8(bench.Handle, kOffset, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 0), VEK_SUCCESS);
+        EXPECT_EQ(VekReadFlash8(bench.Handle, kOffset, &value), VEK_SUCCESS);
+        EXPECT_EQ(value, 0x5A);
+    }
+}
+
 TEST(K30xVirtualDevices, NeedAFlashWindow) {
     for (const bool has_flash : {false, true}) {
         K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, has_flash ? "flash=0x100000" : "",

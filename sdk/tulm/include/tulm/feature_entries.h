@@ -1,6 +1,7 @@
 // Tests of one offload or filter feature each, with fixed parameters; tests.h says what holds for
 // all entry points. An adapter without the feature's capability gives TULM_TEST_NOT_SUPPORTED.
-// `settings` may be null. Only TulmTestBcnRx clears *stop and shows in the test state.
+// `settings` may be null. Only TulmTestBcnRx clears *stop and shows in the test state. The port has
+// the loopback and the types of descriptors afterwards that it had before.
 #pragma once
 #include <cstdint>
 

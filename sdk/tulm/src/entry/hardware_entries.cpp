@@ -39,12 +39,15 @@ VEK_STATUS RunLinkTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
 VEK_STATUS RunDmacTest(TULM_ADAPTER_NODE* adapter) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const TEST_IN_PROGRESS test(adapter);
+    const SAVED_LOOPBACK loopback(adapter);
     if (VekResetAdapter(adapter->VekHandle) != VEK_SUCCESS) return VEK_INVALID_PARAMETER;
     return CallTest(adapter, &SLOTS::TestDmac);
 }
 
 VEK_STATUS RunQavTest(TULM_ADAPTER_NODE* adapter, TULM_TEST_ID test, VEK_LINK_SETTINGS* settings,
                       TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_LOOPBACK loopback(adapter);
     return ResetAndRunTest(adapter, &SLOTS::TestQav, test, settings, STOP_WORD(stop));
 }
 
@@ -276,7 +279,8 @@ VEK_STATUS TulmTestNvmAutoload(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop)
 }
 
 VEK_STATUS TulmTestIov(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
-    if (stop == nullptr) return VEK_INVALID_PARAMETER;
+    if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_LOOPBACK loopback(adapter);
     return CallTest(adapter, &SLOTS::TestIov, stop);
 }
 
@@ -288,7 +292,8 @@ VEK_STATUS TulmTestPushMode(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
 
 VEK_STATUS TulmTestEee(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                        TULM_STOP_WORD* stop) {
-    if (stop == nullptr) return VEK_INVALID_PARAMETER;
+    if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_LOOPBACK loopback(adapter);
     return CallTest(adapter, &SLOTS::TestEee, settings, stop);
 }
 

@@ -185,7 +185,8 @@ VEK_STATUS TulmTestExtendedLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* 
 VEK_STATUS TulmTestTso(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
     (void)VekResetAdapter(adapter->VekHandle);
-    const SAVED_OFFLOADS saved(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
+    const SAVED_DESCRIPTOR_TYPES types(adapter);
     (void)VekSetChecksumOffload(adapter->VekHandle, VEK_CAPABILITY_TSO);
     (void)VekSetTxDescriptorType(adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);
 

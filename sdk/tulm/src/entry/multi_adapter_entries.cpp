@@ -146,6 +146,7 @@ TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adap
 
 VEK_STATUS TulmTestIovTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_DESCRIPTOR_TYPES types(adapter);
     const VEK_STATUS status = RunIovTest(adapter, STOP_WORD(stop));
     (void)VekStopAdapter(adapter->VekHandle);
     return status;

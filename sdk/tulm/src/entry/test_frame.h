@@ -1,5 +1,6 @@
 // The steps that test entry points are made of.
 #pragma once
+#include "entry/saved_settings.h"
 #include "tulm/diagnostics.h"
 #include "tulm/status.h"
 #include "vek/device.h"
@@ -12,7 +13,8 @@ constexpr VEK_DEBUG_MASK TULM_TRACE_TEST_ENTRY = VEK_TRACE_DIAGNOSTICS | VEK_TRA
 constexpr VEK_DEBUG_MASK TULM_TRACE_TEST_ERROR = VEK_TRACE_DIAGNOSTICS | VEK_TRACE_ERROR;
 constexpr VEK_DEBUG_MASK TULM_TRACE_PACKETS = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE;
 
-// Shows in the adapter's test state, for as long as it lives, that a test runs.
+// Shows in the adapter's test state, for as long as it lives, that a test runs. This may choose the
+// types of descriptors.
 struct TEST_IN_PROGRESS {
     explicit TEST_IN_PROGRESS(TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
         Adapter->TestState = TULM_STATE_TESTING;
@@ -21,6 +23,7 @@ struct TEST_IN_PROGRESS {
     TEST_IN_PROGRESS(const TEST_IN_PROGRESS&) = delete;
 
     TULM_ADAPTER_NODE* const Adapter;
+    const SAVED_DESCRIPTOR_TYPES Types{Adapter};
 };
 
 // Slots never see null where the caller of an entry point may pass it.
@@ -83,11 +86,14 @@ VEK_STATUS RunTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot, const ARGUMENT
     return CallTest(adapter, slot, arguments...);
 }
 
-// The same for a test that shows its phases in the test state by itself. They end with it.
+// The same for a test that shows its phases in the test state by itself, and that may choose a
+// loopback. They end with it.
 template <typename SLOT, typename... ARGUMENTS>
 VEK_STATUS RunPhasedTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
                          const ARGUMENTS&... arguments) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_LOOPBACK loopback(adapter);
+    const SAVED_DESCRIPTOR_TYPES types(adapter);
     const uint32_t before = adapter->TestState;
     const VEK_STATUS status = CallTest(adapter, slot, arguments...);
     adapter->TestState = before;
@@ -106,52 +112,9 @@ inline void SelectQueues(const TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAM
     (void)VekSetCurrentRxQueue(adapter->VekHandle, parameters.RxQueueNumber);
 }
 
-// Puts the adapter's enabled offloads back as they were when it was made.
-struct SAVED_OFFLOADS {
-    explicit SAVED_OFFLOADS(const TULM_ADAPTER_NODE* adapter)
-        : Handle(adapter->VekHandle), Offloads(VekGetEnabledOffloads(Handle)) {}
-    ~SAVED_OFFLOADS() { (void)VekSetChecksumOffload(Handle, Offloads); }
-    SAVED_OFFLOADS(const SAVED_OFFLOADS&) = delete;
-
-    const VEK_ADAPTER_HANDLE Handle;
-    const VEK_CAPABILITY_MASK Offloads;
-};
-
 // 0 when the adapter does not say.
 inline uint32_t MaxFrameSize(const TULM_ADAPTER_NODE* adapter) {
     uint32_t size = 0;
     (void)VekGetMaxFrameSize(adapter->VekHandle, &size);
     return size;
 }
-
-inline VEK_STATUS ReadLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
-    *settings = {};
-    settings->Size = sizeof *settings;
-    return VekGetLinkSettings(adapter->VekHandle, settings);
-}
-
-// Nothing happens for null. A link that does not come up shows in the test that follows.
-inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
-    if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
-}
-
-// Puts back the loopback that the port's link settings named when it was made. For tests of the
-// families whose loopback outlives a reset of the adapter.
-struct SAVED_LOOPBACK {
-    explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
-        VEK_LINK_SETTINGS settings;
-        (void)ReadLinkSettings(adapter, &settings);
-        Mode = settings.LoopbackMode;
-    }
-    ~SAVED_LOOPBACK() {
-        VEK_LINK_SETTINGS settings;
-        (void)ReadLinkSettings(Adapter, &settings);
-        if (settings.LoopbackMode == Mode) return;
-        settings.LoopbackMode = Mode != TULM_LOOPBACK_UNCHANGED ? Mode : TULM_LOOPBACK_NONE;
-        ApplyLinkSettings(Adapter, &settings);
-    }
-    SAVED_LOOPBACK(const SAVED_LOOPBACK&) = delete;
-
-    const TULM_ADAPTER_NODE* const Adapter;
-    uint32_t Mode;
-};

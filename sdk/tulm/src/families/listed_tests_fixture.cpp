@@ -2,6 +2,7 @@
 
 #include "machine/kit/inspect.h"
 #include "testing/trace_fixture.h"
+#include "vek/operations.h"
 #include "vek/os.h"
 
 namespace {
@@ -13,6 +14,14 @@ std::string Hexadecimal(VEK_STATUS status) {
 }
 
 }  // namespace
+
+std::string KeptSettings(VEK_ADAPTER_HANDLE handle) {
+    VEK_LINK_STATE state{};
+    (void)VekGetLinkState(handle, &state);
+    return "loopback " + std::to_string(state.LoopbackMode) + ", descriptors " +
+           std::to_string(VekGetTxDescriptorType(handle)) + " and " +
+           std::to_string(VekGetRxDescriptorType(handle));
+}
 
 LISTED_TESTS_BENCH::LISTED_TESTS_BENCH(const std::string& adapter) : ENGINE_BENCH(adapter) {
     Reopen(kTrafficFlags | VEK_INIT_FLASH | VEK_INIT_SHADOW_RAM);
@@ -42,11 +51,14 @@ VEK_STATUS LISTED_TESTS_BENCH::Run(uint32_t test) {
 
 std::string LISTED_TESTS_BENCH::RunWholeList() {
     std::string failures;
+    const std::string before = KeptSettings(Handle);
     for (const uint32_t test : Listed()) {
         const VEK_STATUS status = Run(test);
         if (status != VEK_SUCCESS)
             failures += std::to_string(test) + ":" + Hexadecimal(status) + " ";
         if (!HasLink()) failures += std::to_string(test) + ":unlinked ";
+        const std::string left = KeptSettings(Handle);
+        if (left != before) failures += std::to_string(test) + ":" + left + " ";
     }
     return failures;
 }

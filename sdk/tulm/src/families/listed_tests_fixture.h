@@ -10,6 +10,9 @@
 
 using TEST_IDS = std::vector<uint32_t>;
 
+// What every test leaves as it was: the port's loopback and the types of descriptors, in words.
+std::string KeptSettings(VEK_ADAPTER_HANDLE handle);
+
 struct LISTED_TESTS_BENCH : ENGINE_BENCH {
     // `adapter` is the family and its settings. A port has a loopback plug.
     explicit LISTED_TESTS_BENCH(const std::string& adapter);
@@ -18,8 +21,8 @@ struct LISTED_TESTS_BENCH : ENGINE_BENCH {
     TEST_IDS Listed() const;
     // The network test gets a responder for its time.
     VEK_STATUS Run(uint32_t test);
-    // The tests of the list that fail, as "identifier:status ", or leave the port without link.
-    // Empty: all passed.
+    // The tests of the list that fail, as "identifier:status ", or leave the port without link or
+    // with other settings. Empty: all passed.
     std::string RunWholeList();
     // As of an adapter that is gone, for the registers that begin below `end`.
     void MakeRegistersReadAllOnes(uint32_t end) const;

@@ -3,6 +3,7 @@
 #include <set>
 #include <span>
 
+#include "families/listed_tests_fixture.h"
 #include "tulm/tests.h"
 
 namespace {
@@ -35,9 +36,12 @@ std::string K30X_DIAGNOSTICS_BENCH::RunWholeList() {
     RequireSuccess(TulmGetSupportedTests(Adapter, &count, tests), "listing the tests");
     std::set<uint32_t> done;
     std::string failures;
+    const std::string before = KeptSettings(Handle);
     for (const uint32_t test : std::span(tests, count)) {
         if (!done.insert(test).second) continue;
         const VEK_STATUS status = Run(test);
+        const std::string left = KeptSettings(Handle);
+        if (left != before) failures += std::to_string(test) + ": leaves " + left + "\n";
         if (status == VEK_SUCCESS) continue;
         if (status == VEK_NOT_IMPLEMENTED && MayLackFunction(Handle->MacType, test)) continue;
         failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";

@@ -14,7 +14,8 @@ struct K30X_DIAGNOSTICS_BENCH : ENGINE_BENCH {
     // The external loopback sends 100 packets at each speed; the network test gets a station that
     // answers.
     VEK_STATUS Run(uint32_t test);
-    // Every test of the adapter's list, once. Gives a line for each that failed.
+    // Every test of the adapter's list, once. Gives a line for each that failed or left the adapter
+    // with other settings.
     std::string RunWholeList();
 
     char Text[TULM_TEST_TEXT_SIZE] = "";  // of the last test

@@ -93,6 +93,7 @@ VEK_STATUS RunPass(TULM_ADAPTER_NODE* adapter, TULM_LOOPBACK_TEST* test, bool ts
                    TULM_STOP_WORD* stop) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     TULM_TXRX_PARAMETERS parameters = PreconfiguredParameters(adapter);
+    const SAVED_DESCRIPTOR_TYPES types(adapter);
     std::optional<SAVED_OFFLOADS> offloads;
     if (tso && VekIsCapabilitySupported(handle, VEK_CAPABILITY_TSO)) {
         offloads.emplace(adapter);

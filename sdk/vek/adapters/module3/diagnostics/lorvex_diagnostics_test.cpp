@@ -150,6 +150,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
     ShrinkPacketBuffer(bench.Handle);
     bool long_run = false;  // of many thousand packets, which the benchmark sits through
     bench.StopWhen([&] { return long_run && bench.Adapter->Statistics.PacketsReceived > 1500; });
+    const std::string before = KeptSettings(bench.Handle);
     for (const uint32_t test : bench.Listed()) {
         SCOPED_TRACE(test);
         long_run = test == TULM_TEST_MAC_LOOPBACK || test == TULM_TEST_PHY_LOOPBACK ||
@@ -160,6 +161,7 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
         if (status == VEK_NOT_IMPLEMENTED && kMayLackFunction.contains(test)) continue;
         EXPECT_EQ(status, VEK_SUCCESS);
         EXPECT_TRUE(bench.HasLink());
+        EXPECT_EQ(KeptSettings(bench.Handle), before);
         EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), 0u);
         EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
     }

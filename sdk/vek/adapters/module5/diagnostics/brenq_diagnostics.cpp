@@ -159,13 +159,6 @@ VEK_STATUS _TulmBrenqGetHardwareTransmitCount(TULM_ADAPTER_NODE* adapter,
     return VEK_SUCCESS;
 }
 
-// For the tests that leave the port in the loopback that they chose.
-template <auto TEST, typename... ARGUMENTS>
-VEK_STATUS KeepLoopback(TULM_ADAPTER_NODE* adapter, ARGUMENTS... arguments) {
-    const SAVED_LOOPBACK saved(adapter);
-    return TEST(adapter, arguments...);
-}
-
 void FillOwnTests(uint16_t device, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->Loopback = _TulmBrenqLoopback;
     table->TestLoopback = _TulmBrenqTestLoopback;
@@ -183,12 +176,12 @@ void FillOwnTests(uint16_t device, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->TestInterrupt = _TulmBrenqTestAdapterInterrupt;
     table->TestMsiXInterrupts = _TulmBrenqTestAdapterMsiXInterrupts;
     table->TestIov = _TulmBrenqTestIov;
-    table->TestWakeUpFilters = KeepLoopback<_TulmBrenqTestWakeUpFilters>;
+    table->TestWakeUpFilters = _TulmBrenqTestWakeUpFilters;
     table->TestPortVlan = _TulmBrenqTestPortVlan;
     table->TestMultipleRxQueues = _TulmBrenqTestMultipleRxQueues;
     table->SetupQuvixForTest = _TulmBrenqSetupQuvixForTest;
-    table->TestQuvix = KeepLoopback<_TulmGenericTestQuvix>;
-    table->TestDceArbiter = KeepLoopback<_TulmGenericTestDceArbiter>;
+    table->TestQuvix = _TulmGenericTestQuvix;
+    table->TestDceArbiter = _TulmGenericTestDceArbiter;
     table->ConfigureFiltersForTunneledPackets = _TulmBrenqConfigureFiltersForTunneledPackets;
     table->ConfigureFiltersForTunneledPacketsEx = _TulmBrenqConfigureFiltersForTunneledPacketsEx;
     table->CheckReceiveChecksumOffload = _TulmBrenqCheckReceiveChecksumOffload;
@@ -226,17 +219,17 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
     table->TestReceiveDump = _TulmGenericTestReceiveDump;
     table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
-    table->TestVlan = KeepLoopback<_TulmGenericTestVlan>;
+    table->TestVlan = _TulmGenericTestVlan;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
-    table->TestSctpTxCrcOffload = KeepLoopback<_TulmGenericTestSctpTxCrcOffload>;
-    table->TestSctpRxCrcOffload = KeepLoopback<_TulmGenericTestSctpRxCrcOffload>;
-    table->TestRxFilters = KeepLoopback<_TulmGenericTestRxFilters>;
-    table->TestRssOffload = KeepLoopback<_TulmGenericTestRssOffload>;
-    table->TestFcoeTxRxFeatures = KeepLoopback<_TulmGenericTestFcoeTxRxFeatures>;
-    table->TestNvgreFiltering = KeepLoopback<_TulmGenericTestNvgreFiltering>;
-    table->TestNvgreOffload = KeepLoopback<_TulmGenericTestNvgreOffload>;
-    table->TestVxlanFiltering = KeepLoopback<_TulmGenericTestVxlanFiltering>;
-    table->TestVxlanOffload = KeepLoopback<_TulmGenericTestVxlanOffload>;
+    table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
+    table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
+    table->TestRxFilters = _TulmGenericTestRxFilters;
+    table->TestRssOffload = _TulmGenericTestRssOffload;
+    table->TestFcoeTxRxFeatures = _TulmGenericTestFcoeTxRxFeatures;
+    table->TestNvgreFiltering = _TulmGenericTestNvgreFiltering;
+    table->TestNvgreOffload = _TulmGenericTestNvgreOffload;
+    table->TestVxlanFiltering = _TulmGenericTestVxlanFiltering;
+    table->TestVxlanOffload = _TulmGenericTestVxlanOffload;
     table->TestFlashSecurity = TulmGenericTestFlashSecurity;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmBrenqGetTransmittedByteCount;

@@ -7,6 +7,8 @@
 #include "families/test_list.h"
 #include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
+#include "generic/rss.h"
+#include "generic/vlan.h"
 #include "module6/diagnostics/jorsk_tests.h"
 #include "module6/hardware/jorsk_registers.h"
 #include "module6/jorsk_adapter.h"
@@ -98,14 +100,14 @@ VEK_STATUS _TulmJorskInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestReceiveDump = _TulmGenericTestReceiveDump;
     table->PerformPreconfiguredLoopbackTest = _TulmJorskPreconfiguredLoopbackTest;
     table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
-    table->TestVlan = _TulmJorskTestVlan;
+    table->TestVlan = _TulmGenericTestVlan;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
     table->TestRxFilters = _TulmGenericTestRxFilters;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmJorskGetTransmittedByteCount;
     table->GetReceivedByteCount = _TulmJorskGetReceivedByteCount;
     table->GetSupportedTests = _TulmJorskGetSupportedTests;
-    table->TestRssOffload = _TulmJorskTestRssOffload;
+    table->TestRssOffload = _TulmGenericTestRssOffload;
     table->TestMsiXInterrupts = _TulmJorskTestMsiXInterrupts;
     table->TestPushMode = _TulmJorskTestPushMode;
     table->TestFlash = _TulmJorskTestFlash;

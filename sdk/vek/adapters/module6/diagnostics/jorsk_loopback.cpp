@@ -2,11 +2,8 @@
 #include "engine/receive_checks.h"
 #include "engine/test_steps.h"
 #include "families/loopback.h"
-#include "generic/rss.h"
-#include "generic/vlan.h"
 #include "module6/diagnostics/jorsk_tests.h"
 #include "module6/jorsk_adapter.h"
-#include "module6/jorsk_link.h"
 #include "module6/jorsk_queues.h"
 #include "tulm/test_support.h"
 
@@ -40,17 +37,6 @@ VEK_STATUS RunInPushMode(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
         return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     }
     return status;
-}
-
-// The generic tests leave the port in the loopback that they chose, and no reset ends that.
-VEK_STATUS RunAndLeaveLoopback(TULM_FEATURE_TEST* test, TULM_ADAPTER_NODE* adapter,
-                               TULM_TXRX_PARAMETERS* parameters, VEK_LINK_SETTINGS* settings,
-                               TULM_STOP_WORD* stop) {
-    const VEK_STATUS status = test(adapter, parameters, settings, stop);
-    VEK_LINK_SETTINGS usual = {};
-    (void)VekGetLinkSettings(adapter->VekHandle, &usual);
-    _VekJorskSetDefaultLinkSettings(adapter->VekHandle, &usual);
-    return VekFirstFailure(status, VekResetLink(adapter->VekHandle, &usual, nullptr));
 }
 
 }  // namespace
@@ -87,16 +73,6 @@ VEK_STATUS _TulmJorskPerformPreconfiguredLoopbackTest(TULM_ADAPTER_NODE* adapter
 VEK_STATUS _TulmJorskPreconfiguredLoopbackTest(TULM_ADAPTER_NODE* adapter, bool phy,
                                                TULM_STOP_WORD* stop) {
     return _TulmJorskPerformPreconfiguredLoopbackTest(adapter, phy, false, stop);
-}
-
-VEK_STATUS _TulmJorskTestVlan(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                              VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
-    return RunAndLeaveLoopback(_TulmGenericTestVlan, adapter, parameters, settings, stop);
-}
-
-VEK_STATUS _TulmJorskTestRssOffload(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
-                                    VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
-    return RunAndLeaveLoopback(_TulmGenericTestRssOffload, adapter, parameters, settings, stop);
 }
 
 VEK_STATUS _TulmJorskTestPushMode(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {

@@ -15,8 +15,6 @@ TULM_LOOPBACK_TEST _TulmJorskTestSwitchLoopback;
 VEK_STATUS _TulmJorskPerformPreconfiguredLoopbackTest(TULM_ADAPTER_NODE* adapter, bool phy,
                                                       bool tso, TULM_STOP_WORD* stop);
 TULM_PRESET_LOOPBACK_TEST _TulmJorskPreconfiguredLoopbackTest;
-TULM_FEATURE_TEST _TulmJorskTestVlan;
-TULM_FEATURE_TEST _TulmJorskTestRssOffload;
 // `stop` is required and must not read TULM_STOP.
 TULM_HARDWARE_TEST _TulmJorskTestPushMode;
 

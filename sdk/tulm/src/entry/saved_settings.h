@@ -1,0 +1,50 @@
+// What tests change on an adapter. Each record here puts it back as it was when it was made.
+#pragma once
+#include "tulm/diagnostics.h"
+#include "vek/device.h"
+#include "vek/operations.h"
+
+inline VEK_STATUS ReadLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
+    *settings = {};
+    settings->Size = sizeof *settings;
+    return VekGetLinkSettings(adapter->VekHandle, settings);
+}
+
+// Nothing happens for null. A link that does not come up shows in the test that follows.
+inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
+    if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
+}
+
+// The enabled offloads.
+struct SAVED_OFFLOADS {
+    explicit SAVED_OFFLOADS(const TULM_ADAPTER_NODE* adapter)
+        : Handle(adapter->VekHandle), Offloads(VekGetEnabledOffloads(Handle)) {}
+    ~SAVED_OFFLOADS() { (void)VekSetChecksumOffload(Handle, Offloads); }
+    SAVED_OFFLOADS(const SAVED_OFFLOADS&) = delete;
+
+    const VEK_ADAPTER_HANDLE Handle;
+    const VEK_CAPABILITY_MASK Offloads;
+};
+
+// The types of the descriptors. Only legacy ones carry the VLAN tags of a transmit.
+struct SAVED_DESCRIPTOR_TYPES {
+    explicit SAVED_DESCRIPTOR_TYPES(const TULM_ADAPTER_NODE* adapter)
+        : Handle(adapter->VekHandle),
+          Transmit(VekGetTxDescriptorType(Handle)),
+          Receive(VekGetRxDescriptorType(Handle)) {}
+    ~SAVED_DESCRIPTOR_TYPES();
+    SAVED_DESCRIPTOR_TYPES(const SAVED_DESCRIPTOR_TYPES&) = delete;
+
+    const VEK_ADAPTER_HANDLE Handle;
+    const uint32_t Transmit, Receive;
+};
+
+// The loopback that the port's link settings name. On most families it outlives a reset.
+struct SAVED_LOOPBACK {
+    explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter);
+    ~SAVED_LOOPBACK();
+    SAVED_LOOPBACK(const SAVED_LOOPBACK&) = delete;
+
+    const TULM_ADAPTER_NODE* const Adapter;
+    uint32_t Mode;
+};

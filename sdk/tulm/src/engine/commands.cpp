@@ -91,6 +91,7 @@ VEK_STATUS _TulmSendCommandPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* des
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Data not null. Copying %d bytes\n", size);
         std::memcpy(frame.Data, data, size);
     }
+    const SAVED_DESCRIPTION description(adapter);
     return VekTransmitDataOnQueueAndConfirm(adapter->VekHandle, 0, &frame, sizeof frame,
                                             TULM_CONFIRM_POLLS, nullptr);
 }

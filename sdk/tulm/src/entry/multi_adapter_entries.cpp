@@ -1,4 +1,6 @@
 // Tests between adapters of this computer, and on virtual functions.
+#include <span>
+
 #include "engine/lock_step.h"
 #include "engine/stations.h"
 #include "engine/test_steps.h"
@@ -92,6 +94,19 @@ VEK_STATUS RunIovTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     return SendToItself(adapter, stop);
 }
 
+// Runs the test with no description of an earlier packet on any adapter of the table.
+template <typename TEST>
+VEK_STATUS RunOnRows(std::span<const TULM_MULTI_ADAPTER_ROW> rows, TEST test) {
+    if (rows.empty()) return test();
+    if (rows.front().Adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_DESCRIPTION description(rows.front().Adapter);
+    return RunOnRows(rows.subspan(1), test);
+}
+
+std::span<const TULM_MULTI_ADAPTER_ROW> Rows() {
+    return {TulmGetMultiAdapterTxRxList(), TulmGetMultiAdapterTxRxCount()};
+}
+
 }  // namespace
 
 VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
@@ -99,6 +114,8 @@ VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
                                               TULM_TXRX_PARAMETERS* parameters,
                                               VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                               const uint8_t* data, TULM_STOP_WORD* stop) {
+    if (sender == nullptr || responder == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_DESCRIPTION of_sender(sender), of_responder(responder);
     return _TulmGenericTestDualAdapterSenderResponder(sender, responder, parameters, settings,
                                                       data_length, data, stop);
 }
@@ -122,14 +139,19 @@ VEK_STATUS TulmTestMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
                                        const uint8_t* data, TULM_STOP_WORD* stop) {
     if (TulmGetMultiAdapterTxRxCount() == 0) return _TulmMakeStatus(TULM_MULTI_ADAPTER_LIST_EMPTY);
     if (parameters == nullptr) return VEK_INVALID_PARAMETER;
-    return _TulmLaunchMultipleAdapterTxRx(parameters, settings, data_length, data, STOP_WORD(stop));
+    return RunOnRows(Rows(), [&] {
+        return _TulmLaunchMultipleAdapterTxRx(parameters, settings, data_length, data,
+                                              STOP_WORD(stop));
+    });
 }
 
 VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* parameters,
                                                    uint32_t megabits_per_second,
                                                    TULM_STOP_WORD* stop) {
     if (stop != nullptr) *stop = 0;
-    return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabits_per_second, stop);
+    return RunOnRows(Rows(), [&] {
+        return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabits_per_second, stop);
+    });
 }
 
 TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adapter,
@@ -146,6 +168,7 @@ TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adap
 
 VEK_STATUS TulmTestIovTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_DESCRIPTION description(adapter);
     const SAVED_DESCRIPTOR_TYPES types(adapter);
     const VEK_STATUS status = RunIovTest(adapter, STOP_WORD(stop));
     (void)VekStopAdapter(adapter->VekHandle);

@@ -27,6 +27,15 @@ SAVED_DESCRIPTOR_TYPES::~SAVED_DESCRIPTOR_TYPES() {
     }
 }
 
+SAVED_DESCRIPTION::SAVED_DESCRIPTION(const TULM_ADAPTER_NODE* adapter)
+    : Handle(adapter->VekHandle) {
+    (void)_VekGetAdapterConfiguration(Handle, &Last);
+    const VEK_ADAPTER_CONFIGURATION empty{};
+    (void)VekSetAdapterConfiguration(Handle, &empty);
+}
+
+SAVED_DESCRIPTION::~SAVED_DESCRIPTION() { (void)VekSetAdapterConfiguration(Handle, &Last); }
+
 SAVED_LOOPBACK::SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
     VEK_LINK_SETTINGS settings;
     (void)ReadLinkSettings(adapter, &settings);

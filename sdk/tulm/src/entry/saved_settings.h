@@ -39,6 +39,18 @@ struct SAVED_DESCRIPTOR_TYPES {
     const uint32_t Transmit, Receive;
 };
 
+// The description of the last packet. Offloads that are on treat every frame by it, so this begins
+// with an empty one, under which frames leave as they are. It comes back for a packet that the
+// caller may send again.
+struct SAVED_DESCRIPTION {
+    explicit SAVED_DESCRIPTION(const TULM_ADAPTER_NODE* adapter);
+    ~SAVED_DESCRIPTION();
+    SAVED_DESCRIPTION(const SAVED_DESCRIPTION&) = delete;
+
+    const VEK_ADAPTER_HANDLE Handle;
+    VEK_ADAPTER_CONFIGURATION Last{};
+};
+
 // The loopback that the port's link settings name. On most families it outlives a reset.
 struct SAVED_LOOPBACK {
     explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter);

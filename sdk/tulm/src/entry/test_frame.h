@@ -13,8 +13,8 @@ constexpr VEK_DEBUG_MASK TULM_TRACE_TEST_ENTRY = VEK_TRACE_DIAGNOSTICS | VEK_TRA
 constexpr VEK_DEBUG_MASK TULM_TRACE_TEST_ERROR = VEK_TRACE_DIAGNOSTICS | VEK_TRACE_ERROR;
 constexpr VEK_DEBUG_MASK TULM_TRACE_PACKETS = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE;
 
-// Shows in the adapter's test state, for as long as it lives, that a test runs. This may choose the
-// types of descriptors.
+// Shows in the adapter's test state, for as long as it lives, that a test runs. This begins without
+// the description of an earlier packet, and may choose the types of descriptors.
 struct TEST_IN_PROGRESS {
     explicit TEST_IN_PROGRESS(TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
         Adapter->TestState = TULM_STATE_TESTING;
@@ -23,6 +23,7 @@ struct TEST_IN_PROGRESS {
     TEST_IN_PROGRESS(const TEST_IN_PROGRESS&) = delete;
 
     TULM_ADAPTER_NODE* const Adapter;
+    const SAVED_DESCRIPTION Description{Adapter};
     const SAVED_DESCRIPTOR_TYPES Types{Adapter};
 };
 
@@ -94,6 +95,7 @@ VEK_STATUS RunPhasedTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_LOOPBACK loopback(adapter);
     const SAVED_DESCRIPTOR_TYPES types(adapter);
+    const SAVED_DESCRIPTION description(adapter);
     const uint32_t before = adapter->TestState;
     const VEK_STATUS status = CallTest(adapter, slot, arguments...);
     adapter->TestState = before;

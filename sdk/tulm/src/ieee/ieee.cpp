@@ -81,6 +81,7 @@ VEK_STATUS RunTraffic(TULM_ADAPTER_NODE* adapter, TULM_IEEE_TEST_RECORD* record,
     // The builder raises a size that does not hold the headers.
     auto* packet = static_cast<uint8_t*>(VekAllocateMemory(TULM_MAX_PACKET_SIZE));
     if (packet == nullptr) return VEK_ALLOCATION_FAILED;
+    const SAVED_DESCRIPTION description(adapter);
     const VEK_STATUS status = SendUntilStopped(adapter, record, packet, stop);
     VekFreeMemory(packet);
     return status;

@@ -1,0 +1,99 @@
+#include "entry/saved_settings.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/engine_fixture.h"
+#include "engine/stations.h"
+#include "tulm/tests.h"
+
+namespace {
+
+constexpr uint8_t kTcpPacket = 6;
+
+TEST_FRAME BuildTcpPacket(const ENGINE_BENCH& bench) {
+    TULM_TXRX_PARAMETERS parameters = TestPackets(1);
+    parameters.PacketFormat = TulmPacketFormat(kTcpPacket, TULM_PATTERN_INCREMENTING);
+    TEST_FRAME packet(TULM_MAX_PACKET_SIZE);
+    packet.resize(TulmBuildTestPacket(bench.Adapter, &parameters, kStationAddress, 0, nullptr,
+                                      packet.data()));
+    return packet;
+}
+
+using CALL = VEK_STATUS (*)(ENGINE_BENCH& bench, TULM_TXRX_PARAMETERS* parameters);
+
+// On an adapter that inserts TCP checksums. Then the TCP packet that was built before is sent.
+std::vector<TEST_FRAME> FramesOf(CALL call, bool described) {
+    ENGINE_BENCH bench;
+    std::vector<TEST_FRAME> frames;
+    bench.ConnectStation([&](TEST_FRAME frame) {
+        frames.push_back(frame);
+        bench.Echo(frame);
+    });
+    TEST_FRAME packet = BuildTcpPacket(bench);
+    packet[50] = packet[51] = 0;
+    const VEK_ADAPTER_CONFIGURATION none{};
+    if (!described) (void)VekSetAdapterConfiguration(bench.Handle, &none);
+    EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TCP_CHECKSUM), VEK_SUCCESS);
+    TULM_TXRX_PARAMETERS parameters = TestPackets(3);
+    parameters.EnableOffloads = VEK_CAPABILITY_TCP_CHECKSUM;
+    parameters.ConfirmEveryTransmit = true;
+    EXPECT_EQ(call(bench, &parameters), VEK_SUCCESS);
+
+    StartTraffic(bench.Handle);
+    EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TCP_CHECKSUM), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, packet), VEK_SUCCESS);
+    EXPECT_EQ(frames.back() == packet, !described);
+    frames.pop_back();
+    return frames;
+}
+
+TEST(SavedSettings, OffloadsTouchNoFrameWithoutHeadersAndStillFinishTheLastPacket) {
+    const struct {
+        const char* what;
+        CALL call;
+    } cases[] = {
+        {"transmit",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS* p) {
+             return TulmTestTransmit(b.Adapter, p, nullptr, kStationAddress, 0, nullptr, &b.Stop);
+         }},
+        {"exchange",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS* p) {
+             return TulmTestTransmitAndReceive(b.Adapter, p, nullptr, b.Adapter->MacAddress, 0,
+                                               nullptr, &b.Stop);
+         }},
+        {"lock step",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS* p) {
+             return TulmTransmitAndReceiveLockStep(b.Adapter, p, b.Adapter->MacAddress, 0, nullptr,
+                                                   &b.Stop);
+         }},
+        {"search for a responder",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS*) {
+             uint8_t responder[6];
+             return TulmFindResponder(b.Adapter, responder, nullptr, &b.Stop);
+         }},
+        {"plug",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS*) {
+             const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {0, 0, 0, 0, 3, 3};
+             return TulmPerformDiagnosticTest(b.Adapter, nullptr, 0, TULM_TEST_EXTERNAL_LOOPBACK,
+                                              &b.Stop, &counts, nullptr);
+         }},
+        {"several adapters",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS* p) {
+             EXPECT_EQ(TulmAddMultiAdapterTxRx(b.Adapter, kStationAddress, 2), VEK_SUCCESS);
+             return TulmTestMultipleAdapterTxRx(p, nullptr, 0, nullptr, &b.Stop);
+         }},
+        {"command",
+         [](ENGINE_BENCH& b, TULM_TXRX_PARAMETERS*) {
+             return TulmSendCommandPacket(b.Adapter, kStationAddress, TULM_COMMAND_STOP, nullptr,
+                                          0);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::vector<TEST_FRAME> frames = FramesOf(c.call, true);
+        EXPECT_NE(frames.size(), 0u);
+        EXPECT_EQ(frames, FramesOf(c.call, false));
+    }
+}
+
+}  // namespace

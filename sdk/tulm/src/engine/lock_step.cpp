@@ -1,7 +1,10 @@
 #include "engine/lock_step.h"
 
+#include <cstring>
+
 #include "engine/lock_step_cycle.h"
 #include "engine/receive_checks.h"
+#include "entry/parameter_sets.h"
 #include "packets/filter_packets.h"
 #include "packets/offload_packet.h"
 
@@ -26,8 +29,9 @@ struct RUN : LOCK_STEP_RUN {
     uint32_t MissingCycles = 0;
     int64_t BurstBytes = 0;  // what the last burst sent
 
-    // With segmentation: what the packet must come back as.
-    uint8_t* Segments = nullptr;
+    // Of the offload form: what the packet must come back as, in one piece or in segments.
+    uint8_t* Expected = nullptr;
+    bool Segmented = false;
     uint32_t SegmentLengths[TULM_MAX_SEGMENTS] = {};
     uint32_t SegmentCount = 0;
 
@@ -40,8 +44,8 @@ struct FORM {
     const char* NameInSummary;
     bool ShortSummary = false;
     bool ParametersLast = false;  // printed behind the introduction
-    bool Segments = false;
-    uint32_t Packets = 1;  // that the transmit buffer holds
+    bool Offloads = false;        // the hardware finishes the packets
+    uint32_t Packets = 1;         // that the transmit buffer holds
 };
 
 void Trace(const char* line) { VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s\n", line); }
@@ -247,11 +251,19 @@ void BuildOffloadPacket(RUN& run) {
         _TulmBuildOffloadTestPacket(source.Adapter, source.Parameters, source.Destination,
                                     source.DataLength, source.Data, source.Packet);
     run.SegmentCount = 0;
-    if (run.Segments == nullptr) return;
-    const VEK_STATUS status =
-        _TulmSegmentTsoPacket(source.Adapter, source.Packet, source.Length, run.Segments,
-                              run.SegmentLengths, &run.SegmentCount);
-    if (status != VEK_SUCCESS) run.Failure = status;
+    if (source.Length == 0) return;
+    if (VekIsOffloadEnabled(source.Adapter->VekHandle, VEK_CAPABILITY_TSO)) {
+        const VEK_STATUS status =
+            _TulmSegmentTsoPacket(source.Adapter, source.Packet, source.Length, run.Expected,
+                                  run.SegmentLengths, &run.SegmentCount);
+        if (status != VEK_SUCCESS) run.Failure = status;
+    }
+    run.Segmented = run.SegmentCount != 0;
+    if (run.Segmented) return;
+    std::memcpy(run.Expected, source.Packet, source.Length);
+    _TulmFinishOffloadTestPacket(source.Adapter, *source.Parameters, run.Expected, source.Length);
+    run.SegmentLengths[0] = source.Length;
+    run.SegmentCount = 1;
 }
 
 VEK_STATUS AwaitSegments(RUN& run) {
@@ -269,9 +281,7 @@ VEK_STATUS AwaitSegments(RUN& run) {
         const bool ours = IsOurs(run);
         const bool good =
             ours && run.PassesCrc(flags) &&
-            (run.SegmentCount != 0
-                 ? run.Matches(length, run.Segments + offset, run.SegmentLengths[segment], true)
-                 : run.Matches(length, source.Packet, source.Length));
+            run.Matches(length, run.Expected + offset, run.SegmentLengths[segment], run.Segmented);
         if (!good) {
             run.TraceBadFrame(ours);
             continue;
@@ -394,13 +404,17 @@ constexpr FORM kOffload = {
     .NameInSummary = "_TulmGenericTestTransmitAndReceiveLockStepWithTxOffload",
     .ShortSummary = true,
     .ParametersLast = true,
-    .Segments = true,
+    .Offloads = true,
 };
 
 VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
-    const bool segments =
-        form.Segments && VekIsOffloadEnabled(adapter->VekHandle, VEK_CAPABILITY_TSO);
+    const SAVED_DESCRIPTOR_TYPES types(adapter);
+    // The legacy type carries no offloads. What IPsec inserts cannot be expected here.
+    if (form.Offloads && !_TulmIsTunnelledTestPacket(*source.Parameters) &&
+        !VekIsOffloadEnabled(adapter->VekHandle, VEK_CAPABILITY_IPSEC)) {
+        (void)VekSetTxDescriptorType(adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);
+    }
     if (!WaitForTestLink(adapter, *source.Parameters, stop)) {
         return VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
                                "Quitting because no valid link or loopback state.\n");
@@ -408,8 +422,8 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
     const PACKET_BUFFER packet(true, form.Packets * TULM_MAX_PACKET_SIZE), frame,
-        area(segments, TULM_SEGMENT_AREA_BYTES);
-    if (packet == nullptr || frame == nullptr || (segments && area == nullptr))
+        expected(form.Offloads, TULM_SEGMENT_AREA_BYTES);
+    if (packet == nullptr || frame == nullptr || (form.Offloads && expected == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
@@ -417,7 +431,7 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
     const TULM_STATISTICS& statistics = adapter->Statistics;
     source.Packet = packet;
     RUN run{{source, frame, stop, statistics.PacketsReceived}};
-    run.Segments = area;
+    run.Expected = expected;
     LOCK_STEP_TARGETS targets{*source.Parameters};
     const RUN_COUNT count(adapter, source.Parameters);
     CYCLE_END end{run.Failure};

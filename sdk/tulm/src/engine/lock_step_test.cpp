@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "engine/engine_fixture.h"
 #include "machine/models/brenq/brenq_model.h"
+#include "machine/parts/frame.h"
 #include "testing/fail_each_step_fixture.h"
 
 namespace {
@@ -171,6 +172,32 @@ TEST(LockStep, TheHardwaresSegmentsEqualThoseMadeInSoftware) {
     ASSERT_EQ(VekSetTsoConfiguration(bench.Handle, &segment_size), VEK_SUCCESS);
     EXPECT_EQ(RunForm(bench, PLAIN, parameters), VEK_SUCCESS);
     EXPECT_EQ(bench.Counts(), "20 80 80 0");
+}
+
+TEST(LockStep, ThePacketsThatTheHardwareFinishesAreRightOnTheWire) {
+    constexpr uint8_t kTcp = 6, kUdp = 8;
+    constexpr VEK_CAPABILITY_MASK kIp = VEK_CAPABILITY_IPV4_CHECKSUM;
+    for (const char* family : {"brenq", "lorvex", "dovra"}) {
+        for (const auto& [type, offloads] : {std::pair{kTcp, kIp | VEK_CAPABILITY_TCP_CHECKSUM},
+                                             {kTcp, VEK_CAPABILITY_TSO},
+                                             {kUdp, kIp | VEK_CAPABILITY_UDP_CHECKSUM}}) {
+            SCOPED_TRACE(std::string(family) + " " + std::to_string(offloads));
+            ENGINE_BENCH bench(family);
+            bench.ConnectStation([&](const TEST_FRAME& frame) {
+                const MACHINE_HEADERS headers = MachineParseFrame(frame);
+                EXPECT_NE(headers.Transport, MACHINE_TRANSPORT::OTHER);
+                EXPECT_FALSE(MachineIsIpChecksumWrong(frame, headers));
+                EXPECT_FALSE(MachineIsTransportChecksumWrong(frame, headers));
+                bench.Inject(frame);
+            });
+            TULM_TXRX_PARAMETERS parameters = TestPackets(3);
+            parameters.EnableOffloads = offloads;
+            parameters.PacketFormat = TulmPacketFormat(type, TULM_PATTERN_INCREMENTING);
+            EXPECT_EQ(RunForm(bench, PLAIN, parameters), VEK_SUCCESS);
+            EXPECT_EQ(bench.Counts(), "3 3 3 0");
+            EXPECT_EQ(VekGetTxDescriptorType(bench.Handle), 0u);
+        }
+    }
 }
 
 TEST(LockStep, EveryPacketGetsTheNextTagAndMustBringItBack) {

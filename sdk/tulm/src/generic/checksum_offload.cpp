@@ -69,35 +69,15 @@ void EndChecksumTest(const TULM_ADAPTER_NODE* adapter) {
 
 // ---- Transmit
 
-struct EXPECTED_CHECKSUM {
-    uint16_t Value;
-    uint16_t Position;
-};
-
-// Clears the checksum of an IPv4 header, which the builder has filled in.
-EXPECTED_CHECKSUM ComputeChecksum(TULM_ADAPTER_NODE* adapter, VEK_CAPABILITY_MASK kind,
-                                  VEK_CAPABILITY_MASK offloads, uint8_t* packet, uint16_t length) {
-    if ((offloads & VEK_CAPABILITY_CTSL3) != 0) {
-        VEK_ADAPTER_CONFIGURATION layout{};
-        (void)_VekGetAdapterConfiguration(adapter->VekHandle, &layout);
-        length -= layout.EspTrailerLength;
-    }
-    const uint16_t headers = _TulmCountPacketHeaders(adapter->PacketContext);
-    (void)_TulmApplyPacketHeaders(adapter, headers, packet);
-    EXPECTED_CHECKSUM sum{};
-    if (kind == VEK_CAPABILITY_IPV4_CHECKSUM) {
-        sum.Value = _TulmCalculateIpv4HeaderChecksum(adapter, packet, &sum.Position);
-        Put16(packet + sum.Position, 0);
-    } else if (kind == VEK_CAPABILITY_TCP_CHECKSUM) {
-        sum.Value = _TulmCalculateTcpChecksum(adapter, packet, &sum.Position, TCP_SUM_FULL, length);
-    } else {
-        sum.Value = _TulmCalculateUdpChecksum(adapter, packet, &sum.Position, length, 0);
-    }
-    (void)_TulmWritePacketHeaders(adapter, headers, packet);
+// Clears the checksum of an IPv4 header, which the builder may have filled in.
+TULM_INSERTED_CHECKSUM ExpectChecksum(TULM_ADAPTER_NODE* adapter, VEK_CAPABILITY_MASK kind,
+                                      uint8_t* packet, uint16_t length) {
+    const TULM_INSERTED_CHECKSUM sum = _TulmComputeInsertedChecksum(adapter, kind, packet, length);
+    if (kind == VEK_CAPABILITY_IPV4_CHECKSUM) Put16(packet + sum.Position, 0);
     return sum;
 }
 
-VEK_STATUS CheckInsertedChecksum(const RECEIVED_FRAME& received, EXPECTED_CHECKSUM expected) {
+VEK_STATUS CheckInsertedChecksum(const RECEIVED_FRAME& received, TULM_INSERTED_CHECKSUM expected) {
     const uint8_t* field = received.Bytes + expected.Position;
     if ((received.Flags & TULM_RECEIVED_CHECKSUM_ERRORS) == 0 && GetBig16(field) == expected.Value)
         return VEK_SUCCESS;
@@ -131,9 +111,9 @@ VEK_STATUS TestInsertion(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
             if (IsStopped(stop)) return VEK_SUCCESS;
             const uint16_t length = _TulmBuildOffloadTestPacket(
                 adapter, parameters, adapter->MacAddress, 0, nullptr, packet);
-            const EXPECTED_CHECKSUM expected =
-                length != 0 ? ComputeChecksum(adapter, kind.Offload, offloads, packet, length)
-                            : EXPECTED_CHECKSUM{};
+            const TULM_INSERTED_CHECKSUM expected =
+                length != 0 ? ExpectChecksum(adapter, kind.Offload, packet, length)
+                            : TULM_INSERTED_CHECKSUM{};
             (void)SendOnCurrentQueue(adapter, parameters, packet, length);
             if (received.PollCurrentQueue(adapter, parameters, stop) == TULM_PACKET_NOT_RECEIVED) {
                 return FailUnlessStopped(stop, TULM_PACKET_VALIDATION_FAILED,

@@ -44,6 +44,16 @@ constexpr OFFLOAD_CHAIN kChains[] = {
     {18, TULM_HEADER_SCTP, TULM_HEADER_VLAN, TULM_HEADER_VXLAN},
 };
 
+const OFFLOAD_CHAIN* ChainOf(const TULM_TXRX_PARAMETERS& parameters) {
+    const OFFLOAD_CHAIN* chain = std::ranges::find(kChains, PacketTypeOf(parameters.PacketFormat),
+                                                   &OFFLOAD_CHAIN::PacketType);
+    return chain != std::end(kChains) ? chain : nullptr;
+}
+
+bool IsTunnelled(const OFFLOAD_CHAIN& chain) {
+    return IsOneOf(chain.Extra, TULM_HEADER_NVGRE, TULM_HEADER_VXLAN);
+}
+
 void AddTransport(TULM_ADAPTER_NODE* adapter, uint32_t type, VEK_CAPABILITY_MASK offloads) {
     TULM_HEADER_SLOT* slot = _TulmAddPacketHeader(adapter, type);
     if (type == TULM_HEADER_TCP && (offloads & (kSegmenting | VEK_CAPABILITY_TCP_CHECKSUM)) != 0) {
@@ -82,7 +92,7 @@ void AddChain(TULM_ADAPTER_NODE* adapter, const OFFLOAD_CHAIN& chain,
     if (chain.Extra == TULM_HEADER_CTSL3) _TulmAddPacketHeader(adapter, TULM_HEADER_CTSL3);
     AddIpv4(adapter, chain.Transport, false, offloads);
     AddLink(adapter, chain.Link);
-    if (!IsOneOf(chain.Extra, TULM_HEADER_NVGRE, TULM_HEADER_VXLAN)) return;
+    if (!IsTunnelled(chain)) return;
 
     _TulmAddPacketHeader(adapter, chain.Extra);
     if (chain.Extra == TULM_HEADER_VXLAN) {
@@ -196,9 +206,8 @@ uint16_t _TulmBuildOffloadTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAM
                                      const uint8_t* data, uint8_t* packet) {
     if (adapter->PacketContext == nullptr) return 0;
     (void)_TulmClearPacketHeaders(adapter);
-    const OFFLOAD_CHAIN* chain = std::ranges::find(kChains, PacketTypeOf(parameters->PacketFormat),
-                                                   &OFFLOAD_CHAIN::PacketType);
-    if (chain == std::end(kChains))
+    const OFFLOAD_CHAIN* chain = ChainOf(*parameters);
+    if (chain == nullptr)
         return _TulmBuildTestPacket(adapter, parameters, destination, data_length, data, packet);
 
     AddChain(adapter, *chain, VekGetEnabledOffloads(adapter->VekHandle));
@@ -207,6 +216,46 @@ uint16_t _TulmBuildOffloadTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAM
         _TulmBuildPacketFromHeaderChain(adapter, parameters, data, data_length, packet,
                                         TULM_MAX_PACKET_SIZE - (trailer ? MAX_TRAILER_BYTES : 0));
     return trailer && length != 0 ? length + AppendCtsl3Trailer(adapter, packet, length) : length;
+}
+
+TULM_INSERTED_CHECKSUM _TulmComputeInsertedChecksum(TULM_ADAPTER_NODE* adapter,
+                                                    VEK_CAPABILITY_MASK kind, uint8_t* packet,
+                                                    uint16_t length) {
+    VEK_ADAPTER_CONFIGURATION layout{};
+    (void)_VekGetAdapterConfiguration(adapter->VekHandle, &layout);
+    length -= layout.EspTrailerLength;
+    const uint16_t headers = _TulmCountPacketHeaders(adapter->PacketContext);
+    (void)_TulmApplyPacketHeaders(adapter, headers, packet);
+    TULM_INSERTED_CHECKSUM sum{};
+    if (kind == VEK_CAPABILITY_IPV4_CHECKSUM) {
+        sum.Value = _TulmCalculateIpv4HeaderChecksum(adapter, packet, &sum.Position);
+    } else if (kind == VEK_CAPABILITY_TCP_CHECKSUM) {
+        sum.Value = _TulmCalculateTcpChecksum(adapter, packet, &sum.Position, TCP_SUM_FULL, length);
+    } else {
+        sum.Value = _TulmCalculateUdpChecksum(adapter, packet, &sum.Position, length, 0);
+    }
+    (void)_TulmWritePacketHeaders(adapter, headers, packet);
+    return sum;
+}
+
+void _TulmFinishOffloadTestPacket(TULM_ADAPTER_NODE* adapter,
+                                  const TULM_TXRX_PARAMETERS& parameters, uint8_t* packet,
+                                  uint16_t length) {
+    const OFFLOAD_CHAIN* chain = ChainOf(parameters);
+    if (chain == nullptr || IsTunnelled(*chain)) return;
+    for (const VEK_CAPABILITY_MASK kind :
+         {VEK_CAPABILITY_IPV4_CHECKSUM, chain->Transport == TULM_HEADER_TCP
+                                            ? VEK_CAPABILITY_TCP_CHECKSUM
+                                            : VEK_CAPABILITY_UDP_CHECKSUM}) {
+        const TULM_INSERTED_CHECKSUM sum =
+            _TulmComputeInsertedChecksum(adapter, kind, packet, length);
+        if (sum.Position != 0) PutBig16(packet + sum.Position, sum.Value);
+    }
+}
+
+bool _TulmIsTunnelledTestPacket(const TULM_TXRX_PARAMETERS& parameters) {
+    const OFFLOAD_CHAIN* chain = ChainOf(parameters);
+    return chain != nullptr && IsTunnelled(*chain);
 }
 
 VEK_STATUS _TulmSegmentTsoPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* packet, uint32_t length,

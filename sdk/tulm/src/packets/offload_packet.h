@@ -14,8 +14,25 @@ uint16_t _TulmBuildOffloadTestPacket(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAM
                                      const uint8_t* destination, uint16_t data_length,
                                      const uint8_t* data, uint8_t* packet);
 
-// The chain that built `packet` still stands. `segments` has TULM_SEGMENT_AREA_BYTES and receives
-// them one behind the other; `lengths` has TULM_MAX_SEGMENTS entries. VEK_INVALID_PARAMETER, with
-// no output changed, for a packet that is no TCP over IPv4 or whose segments do not fit.
+// A checksum that the hardware inserts, and its offset; 0: the packet holds no such header.
+struct TULM_INSERTED_CHECKSUM {
+    uint16_t Value;
+    uint16_t Position;
+};
+
+// The chain that built `packet` still stands, here and below. `kind` is the offload for the IPv4
+// header, TCP or UDP.
+TULM_INSERTED_CHECKSUM _TulmComputeInsertedChecksum(TULM_ADAPTER_NODE* adapter,
+                                                    VEK_CAPABILITY_MASK kind, uint8_t* packet,
+                                                    uint16_t length);
+// Makes of a packet with TCP or UDP what the hardware puts on the wire, unless it is tunnelled.
+void _TulmFinishOffloadTestPacket(TULM_ADAPTER_NODE* adapter,
+                                  const TULM_TXRX_PARAMETERS& parameters, uint8_t* packet,
+                                  uint16_t length);
+bool _TulmIsTunnelledTestPacket(const TULM_TXRX_PARAMETERS& parameters);
+
+// `segments` has TULM_SEGMENT_AREA_BYTES and receives them one behind the other; `lengths` has
+// TULM_MAX_SEGMENTS entries. VEK_INVALID_PARAMETER, with no output changed, for a packet that is no
+// TCP over IPv4 or whose segments do not fit.
 VEK_STATUS _TulmSegmentTsoPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* packet, uint32_t length,
                                  uint8_t* segments, uint32_t* lengths, uint32_t* count);

@@ -96,4 +96,21 @@ TEST(SavedSettings, OffloadsTouchNoFrameWithoutHeadersAndStillFinishTheLastPacke
     }
 }
 
+TEST(SavedSettings, AReceiveQueueThatWasOffStaysOff) {
+    for (const char* family : {"brenq", "lorvex"}) {
+        SCOPED_TRACE(family);
+        ENGINE_BENCH bench(family);
+        for (const uint32_t queue : {1, 0})
+            ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
+        {
+            const SAVED_DESCRIPTOR_TYPES types(bench.Adapter);
+            ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, 1), VEK_SUCCESS);
+            ASSERT_EQ(VekDisableRxQueue(bench.Handle, 1), VEK_SUCCESS);
+        }
+        EXPECT_EQ(VekGetRxDescriptorType(bench.Handle), 0u);
+        EXPECT_EQ(VekIsQueueEnabled(bench.Handle, 0, 0), 1);
+        EXPECT_EQ(VekIsQueueEnabled(bench.Handle, 1, 0), 0);
+    }
+}
+
 }  // namespace

@@ -150,7 +150,10 @@ VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* 
                                            uint32_t word_count) {
     const VEK_EEPROM_INFO* info = VekGetEepromInfoStructure(handle);
     if (info == nullptr || info->Kind != VEK_EEPROM_KIND_SHADOW_RAM) return VEK_SUCCESS;
-    VEK_STATUS status = VEK_SUCCESS;
+    if (word_count == 0) return VEK_SUCCESS;
+    uint16_t first = image[0];
+    VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, 0, &first);
+    if (first == BLANK_WORD) return status;  // an erased one has nothing to keep
     const auto keep = [&](uint32_t word) {
         status = VekFirstFailure(status, KeepPointer(handle, {image, word_count}, word));
     };
@@ -164,10 +167,6 @@ VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* 
     }
     if (handle->MacType < VEK_MAC_V345EM_X) keep(LORVEX_PHY_POINTER);
     status = VekFirstFailure(status, KeepOptionRomPointer(handle, {image, word_count}));
-    if (word_count == 0) return status;
-
-    uint16_t first = image[0];
-    status = VekFirstFailure(status, _VekLorvexReadEepromIfPresent(handle, 0, &first));
     image[0] = PutBits(image[0], LORVEX_FLASH_SIZE_CODE, GetBits(first, LORVEX_FLASH_SIZE_CODE));
     return status;
 }

@@ -110,6 +110,24 @@ TEST(LorvexEepromImage, AnErasedAddressIsNoneAndAnAbsentOptionRomStaysAbsent) {
     }
 }
 
+TEST(LorvexEepromImage, ABackupRestoresAnErasedEeprom) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        if (device == kLorvexV344 || device == kLorvexV345) bench.SetWords(5, {0x8100});
+        ASSERT_EQ(VekUpdateAllEepromChecksums(bench.Handle), VEK_SUCCESS);
+        const WORD_LIST backup = bench.Words();
+        for (int time = 0; time < 2; ++time) {
+            ASSERT_EQ(VekEraseEeprom(bench.Handle), VEK_SUCCESS);
+            EXPECT_EQ(bench.Word(9), 0xFFFF);
+            WORD_LIST image = backup;
+            EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+                      VEK_SUCCESS);
+            EXPECT_EQ(bench.Words(), backup);
+        }
+    }
+}
+
 // Words that a part takes before it is lost.
 uint32_t g_words_left;
 

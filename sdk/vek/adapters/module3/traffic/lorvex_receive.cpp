@@ -68,11 +68,12 @@ void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
     ++counters[LORVEX_VF_PACKETS_RECEIVED];
 }
 
+// The tail is the last descriptor that was given back, one before the next to clean.
 uint32_t CountByHeadAndTail(VEK_ADAPTER_HANDLE handle, const lorvex_receive_state& state) {
     const uint32_t head = _VekReadMacRegister32Value(handle, state.head_register);
     const uint32_t tail = _VekReadMacRegister32Value(handle, state.tail_register);
     if (head >= state.count || tail >= state.count) return 0;
-    return (tail < head ? 0 : state.count) + head - tail;
+    return (tail < head ? 0 : state.count) + head - tail - 1;
 }
 
 uint32_t CountByDescriptors(const lorvex_queue_ring& ring, LORVEX_FORM form) {

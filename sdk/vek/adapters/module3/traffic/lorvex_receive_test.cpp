@@ -85,10 +85,9 @@ TEST(LorvexReceive, CountsWhatWaitsAndLosesWhatFindsNoDescriptor) {
                                       {kLorvexV128, 0, 1, 1},
                                       {kLorvexV128, 0, 0, 2}}) {
         const LORVEX_LOOPBACK_BENCH bench(how);
-        const uint32_t extra = how.Method == 2 ? 1 : 0;
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 40});
         for (uint32_t n = 0; n < 70; ++n) {
-            ASSERT_EQ(Waiting(bench.Handle), std::min(n, 63u) + extra);
+            ASSERT_EQ(Waiting(bench.Handle), std::min(n, 63u));
             ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n)), VEK_SUCCESS);
         }
         EXPECT_EQ(ModelRegister(bench.Device, 0x3FA0), 7u);

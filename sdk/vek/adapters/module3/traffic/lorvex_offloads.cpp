@@ -135,6 +135,8 @@ VEK_STATUS _VekLorvexEnableRsc(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         return VEK_SUCCESS;
     }
     (void)VekSetInterrupts(handle, 0);
+    // The rings must know the type that the controller writes from now on.
+    (void)VekSetRxDescriptorType(handle, LORVEX_DESCRIPTORS_ADVANCED);
     for (const REGISTER_CHANGE& change : kCoalescing) {
         (void)_VekChangeMacRegister32(handle, change.Register, change.Clear, change.Set);
     }

@@ -52,6 +52,24 @@ TEST(LorvexOffloads, CoalescingMasksInterruptsFirst) {
     EXPECT_EQ(LoggedWrites(), (REGISTER_WRITES{{0x102C, 0}}));
 }
 
+TEST(LorvexOffloads, EveryQueueReceivesWhileFramesAreCoalescedAndAfterwards) {
+    const LORVEX_LOOPBACK_BENCH bench;
+    for (const uint32_t queue : {1, 0}) {
+        ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
+    }
+    ASSERT_EQ(VekSetupBcnFilter(bench.Handle, 1, 0, 0, 1), VEK_SUCCESS);
+    for (const uint32_t offloads : {0x2'0000, 0, 0x2'0000, 0}) {
+        SCOPED_TRACE(offloads);
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offloads), VEK_SUCCESS);
+        for (uint32_t number = 0; number < 100; ++number) {
+            TEST_FRAME frame = TestFrame(100, number);
+            if (number % 2 == 1) MachinePutBig(&frame[12], 2, 0x8886);
+            ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle, number % 2), frame);
+        }
+    }
+}
+
 TEST(LorvexOffloads, TheOtherSwitchesAreRunInBothDirections) {
     struct {
         uint32_t offload, reg, bits;

@@ -38,6 +38,7 @@ constexpr uint64_t KIND_DATA = 3;
 
 // Of a data descriptor.
 constexpr BITS LEGACY_TAG = {127, 112};
+constexpr BITS PAYLOAD_LENGTH = {127, 110};
 constexpr BITS IPSEC = {106, 106};
 constexpr BITS TRANSPORT_CHECKSUM = {105, 105};
 constexpr BITS IP_CHECKSUM = {104, 104};
@@ -165,6 +166,7 @@ void AppendFcoeTrailer(FUNCTION& function, QUEUE& queue) {
 void SendSegments(FUNCTION& function, uint32_t number, const QUEUE& queue) {
     MACHINE_SEGMENTATION how = {.Headers = DescribedHeaders(queue)};
     how.PayloadAt = how.Headers.TransportAt + TRANSPORT_HEADER_LENGTH.Of(queue.Context);
+    if (how.PayloadAt + PAYLOAD_LENGTH.Of(queue.First) != queue.Packet.size()) return;
     how.SegmentSize = SEGMENT_SIZE.Of(queue.Context);
     how.HasIpSec = WantsIpSec(queue);
     for (std::vector<uint8_t>& segment : MachineSegment(queue.Packet, how)) {

@@ -4,7 +4,7 @@ namespace {
 
 // A packet's description.
 constexpr uint16_t PACKET_IP = 0x1 | 0x2;
-constexpr uint16_t PACKET_UDP = 0x20;
+constexpr uint16_t PACKET_TRANSPORT = 0x10 | 0x20;
 constexpr uint16_t PACKET_IPSEC_HEADER = 0x200;
 constexpr uint16_t PACKET_FIRST_OUTER_KIND = 0x800;
 constexpr uint16_t PACKET_SECOND_OUTER_KIND = 0x1000;
@@ -12,7 +12,6 @@ constexpr uint16_t PROTOCOL_UDP = 0;
 constexpr uint16_t PROTOCOL_TCP = 1;
 
 // Data descriptor, word 2.
-constexpr uint32_t DATA_SEGMENT = 1u << 31;
 constexpr uint32_t DATA_OUTER_HEADER_OF_V345A = 1u << 26;
 constexpr uint32_t DATA_TIME_STAMP = 1u << 19;
 constexpr uint32_t DATA_MACSEC = 1u << 18;
@@ -67,10 +66,9 @@ constexpr uint32_t FLAGS_MACSEC_GOOD = 0x1000;
 
 constexpr VEK_DEBUG_MASK kTrace = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE | VEK_TRACE_DESCRIPTORS;
 
-constexpr VEK_CAPABILITY_MASK kL4Checksums =
-    VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM;
 constexpr VEK_CAPABILITY_MASK kAllChecksums =
-    VEK_CAPABILITY_IPV4_CHECKSUM | kL4Checksums | VEK_CAPABILITY_SCTP_TX_CRC;
+    VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM |
+    VEK_CAPABILITY_SCTP_TX_CRC;
 
 constexpr uint32_t Field(BIT_FIELD field, uint32_t bits) { return PutBits(0u, field, bits); }
 
@@ -80,6 +78,15 @@ bool IsOn(VEK_ADAPTER_HANDLE handle, VEK_CAPABILITY_MASK any) {
 
 bool Applies(VEK_ADAPTER_HANDLE handle, VEK_CAPABILITY_MASK offloads, uint16_t packets) {
     return IsOn(handle, offloads) && (handle->Configuration.Packet & packets);
+}
+
+// The offload for the packet's transport header; none for IP alone. TCP in a UDP tunnel has the
+// same bits as SCTP, so the protocol decides.
+VEK_CAPABILITY_MASK TransportChecksum(const VEK_ADAPTER_CONFIGURATION& packet) {
+    if (!(packet.Packet & PACKET_TRANSPORT)) return 0;
+    if (packet.L4Protocol == PROTOCOL_TCP) return VEK_CAPABILITY_TCP_CHECKSUM;
+    return packet.L4Protocol == PROTOCOL_UDP ? VEK_CAPABILITY_UDP_CHECKSUM
+                                             : VEK_CAPABILITY_SCTP_TX_CRC;
 }
 
 void TraceWords(const char* name, const LORVEX_DESCRIPTOR& descriptor) {
@@ -101,7 +108,7 @@ void DescribeHeaders(const VEK_ADAPTER_CONFIGURATION& packet, uint32_t transport
 
 void SetupSegmentation(const VEK_ADAPTER_CONFIGURATION& packet, LORVEX_DESCRIPTOR* data,
                        LORVEX_DESCRIPTOR* context) {
-    data->Word[2] |= DATA_SEGMENT | LORVEX_TX_INSERT_FCS;
+    data->Word[2] |= LORVEX_TX_SEGMENT | LORVEX_TX_INSERT_FCS;
     data->Word[3] |=
         DATA_IP_CHECKSUM | DATA_L4_CHECKSUM | Field(LORVEX_TX_PAYLOAD_LENGTH, packet.PayloadLength);
     context->Word[3] |= Field(CONTEXT_SEGMENT_SIZE, packet.SegmentSize) |
@@ -112,7 +119,7 @@ void SetupSegmentation(const VEK_ADAPTER_CONFIGURATION& packet, LORVEX_DESCRIPTO
 void SetupChecksums(VEK_ADAPTER_HANDLE handle, LORVEX_DESCRIPTOR* data,
                     LORVEX_DESCRIPTOR* context) {
     const VEK_ADAPTER_CONFIGURATION& packet = handle->Configuration;
-    if (IsOn(handle, kL4Checksums)) data->Word[3] |= DATA_L4_CHECKSUM;
+    if (IsOn(handle, TransportChecksum(packet))) data->Word[3] |= DATA_L4_CHECKSUM;
     if (IsOn(handle, VEK_CAPABILITY_IPV4_CHECKSUM)) data->Word[3] |= DATA_IP_CHECKSUM;
     data->Word[2] |= LORVEX_TX_INSERT_FCS;
     const bool sctp = packet.L4Protocol != PROTOCOL_TCP && packet.L4Protocol != PROTOCOL_UDP;
@@ -126,16 +133,16 @@ void SetupChecksums(VEK_ADAPTER_HANDLE handle, LORVEX_DESCRIPTOR* data,
 // Segmentation, the SCTP CRC and the checksums exclude each other.
 VEK_STATUS SetupTransportOffload(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_DESCRIPTOR* data,
                                  LORVEX_DESCRIPTOR* context) {
-    if (Applies(handle, VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC, LORVEX_PACKET_TCP)) {
+    const VEK_CAPABILITY_MASK checksum = TransportChecksum(handle->Configuration);
+    if (checksum == VEK_CAPABILITY_TCP_CHECKSUM && handle->Configuration.SegmentSize != 0 &&
+        IsOn(handle, VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC)) {
         SetupSegmentation(handle->Configuration, data, context);
         return VEK_SUCCESS;
     }
-    if (Applies(handle, VEK_CAPABILITY_SCTP_TX_CRC, LORVEX_PACKET_TCP | PACKET_UDP)) {
+    if (checksum == VEK_CAPABILITY_SCTP_TX_CRC && IsOn(handle, checksum)) {
         return SetupSctpCrcOffload(handle, queue, data, context);
     }
-    if (Applies(handle, VEK_CAPABILITY_CTSL3, PACKET_IPSEC_HEADER) ||
-        Applies(handle, VEK_CAPABILITY_TCP_CHECKSUM, LORVEX_PACKET_TCP) ||
-        Applies(handle, VEK_CAPABILITY_UDP_CHECKSUM, PACKET_UDP) ||
+    if (Applies(handle, VEK_CAPABILITY_CTSL3, PACKET_IPSEC_HEADER) || IsOn(handle, checksum) ||
         Applies(handle, VEK_CAPABILITY_IPV4_CHECKSUM, PACKET_IP)) {
         SetupChecksums(handle, data, context);
         return VEK_SUCCESS;

@@ -56,15 +56,22 @@ TEST(LorvexOffloadDescriptors, FollowMaskAndDescription) {
          1,
          {kHeaders, 0, 0x2020'0C00, 1448 << 16 | 20 << 8},
          0x8000'0000,
-         0x300 | kSize},
+         0x300 | 8000 << 14},
         {"UDP", 0x2008, 0x22, 0, {kHeaders, 0, 0x2020'0400, 0}, 0, 0x200 | kSize},
         {"IP alone", 0x1, 0x02, 2, {kHeaders, 0, 0x2020'1400, 0}, 0, 0x100 | kSize},
-        {"SCTP before checksums",
-         0x20'0005,
+        {"SCTP before segmentation and checksums",
+         0x20'200D,
          0x30,
-         1,
+         2,
          {kHeaders, 0, 0x2020'1400, 0},
          0,
+         0x300 | kSize},
+        {"TCP in a UDP tunnel",
+         0x20'000D,
+         0x1030,
+         1,
+         {kHeaders, 0x1E28'0000, 0x2020'0C00, 0},
+         0x2'0000,
          0x300 | kSize},
         {"no SCTP on the V128", 0x20'0000, 0x30, 2, {}, 0, kSize, kLorvexV128},
         {"nothing applies", 0x54, 0x20, 0, {}, 0, kSize},
@@ -166,32 +173,45 @@ TEST(LorvexOffloadDescriptors, FollowMaskAndDescription) {
 }
 
 TEST(LorvexOffloadDescriptors, ChecksumsOnTheWireAreRight) {
+    constexpr uint32_t kAll = 0x20'000D, kAllAndSegmentation = 0x20'200D;
+    constexpr MACHINE_TRANSPORT kNone = MACHINE_TRANSPORT::OTHER;
     struct {
         LORVEX_TRAFFIC how;
         MACHINE_TRANSPORT transport;
         uint32_t mask;
         uint16_t packet, protocol;
+        uint32_t segment_size = 1448;
     } const cases[] = {
         {{kLorvexV128, 0, 1, 1}, MACHINE_TRANSPORT::TCP, 0x5, 0x12, 1},
         {{kLorvexV129, 1, 1, 4}, MACHINE_TRANSPORT::UDP, 0x9, 0x22, 0},
         {{kLorvexV129, 1, 1, 2}, MACHINE_TRANSPORT::SCTP, 0x20'0001, 0x32, 2},
+        {{kLorvexV129, 1, 1}, MACHINE_TRANSPORT::TCP, kAll, 0x12, 1},
+        {{kLorvexV129, 1, 1}, MACHINE_TRANSPORT::UDP, kAll, 0x22, 0},
+        {{kLorvexV129, 1, 1}, MACHINE_TRANSPORT::SCTP, kAll, 0x32, 2},
+        {{kLorvexV129, 1, 1}, kNone, kAll, 0x02, 0},
+        {{kLorvexV344, 1, 1}, MACHINE_TRANSPORT::UDP, kAllAndSegmentation, 0x22, 0},
+        {{kLorvexV344, 1, 1}, MACHINE_TRANSPORT::SCTP, kAllAndSegmentation, 0x32, 2},
+        {{kLorvexV344, 1, 1}, MACHINE_TRANSPORT::SCTP, 0x2005, 0x32, 2},
+        {{kLorvexV344, 1, 1}, MACHINE_TRANSPORT::TCP, 0x2'0005, 0x12, 1, 0},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.mask);
+        SCOPED_TRACE(testing::Message() << c.mask << " for " << c.packet);
         const LORVEX_WIRE_BENCH bench(c.how);
         uint32_t flags = 0;
         ASSERT_EQ(SendTestFrame(bench.Handle, LorvexIpFrame(c.transport, 30)), VEK_SUCCESS);
         ReceiveTestFrame(bench.Peer, 0, &flags);
-        EXPECT_EQ(flags, c.transport == MACHINE_TRANSPORT::UDP ? 0x41u : 0x61u);
+        EXPECT_EQ(flags,
+                  c.transport == MACHINE_TRANSPORT::UDP || c.transport == kNone ? 0x41u : 0x61u);
 
         Offload(bench.Handle, c.mask, Description(c.packet, c.protocol));
+        bench.Handle->Configuration.SegmentSize = c.segment_size;
         for (uint32_t payload = 20; payload < 220; ++payload) {
             TEST_FRAME frame = LorvexIpFrame(c.transport, payload);
             ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
             MachinePutIpChecksum(frame, MachineParseFrame(frame));
-            MachinePutTransportChecksum(frame, MachineParseFrame(frame));
+            if (c.mask != 0x2005) MachinePutTransportChecksum(frame, MachineParseFrame(frame));
             ASSERT_EQ(ReceiveTestFrame(bench.Peer, 0, &flags), frame);
-            ASSERT_EQ(flags, 1u);
+            ASSERT_EQ(flags, c.mask != 0x2005 ? 1u : 0x21u);
         }
     }
 }

@@ -73,6 +73,7 @@ struct LORVEX_DESCRIPTOR {
 };
 
 // Word 2 of a transmit descriptor.
+constexpr uint32_t LORVEX_TX_SEGMENT = 1u << 31;  // advanced
 constexpr uint32_t LORVEX_TX_INSERT_VLAN = 1u << 30;
 constexpr uint32_t LORVEX_TX_ADVANCED = 1u << 29;
 constexpr uint32_t LORVEX_TX_REPORT_STATUS = 1u << 27;
@@ -87,9 +88,6 @@ constexpr BIT_FIELD LORVEX_TX_LENGTH = Bits(15, 0);
 constexpr BIT_FIELD LORVEX_TX_PAYLOAD_LENGTH = Bits(31, 14);  // advanced
 constexpr BIT_FIELD LORVEX_TX_VLAN_TAG = Bits(31, 16);        // legacy
 constexpr uint32_t LORVEX_TX_DONE = 1u << 0;
-
-// In a packet's description: it has a TCP header.
-constexpr uint16_t LORVEX_PACKET_TCP = 0x10;
 
 constexpr uint32_t _VekLorvexHigh(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
 constexpr uint32_t _VekLorvexLow(uint64_t value) { return static_cast<uint32_t>(value); }

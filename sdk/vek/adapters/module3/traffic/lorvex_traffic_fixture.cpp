@@ -64,12 +64,13 @@ lorvex_queue_ring LorvexRxRecord(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
 TEST_FRAME LorvexIpFrame(MACHINE_TRANSPORT transport, uint32_t payload) {
     const bool tcp = transport == MACHINE_TRANSPORT::TCP;
     const bool udp = transport == MACHINE_TRANSPORT::UDP;
+    const bool sctp = transport == MACHINE_TRANSPORT::SCTP;
     const uint32_t headers = 34 + (tcp ? 20 : udp ? 8 : 12);
     TEST_FRAME frame = TestFrame(headers + payload, payload);
     std::fill(frame.begin() + 12, frame.begin() + headers, 0);
     MachinePutBig(&frame[12], 4, 0x0800'4500);
     MachinePutBig(&frame[16], 2, frame.size() - 14);
-    frame[23] = tcp ? 6 : udp ? 17 : 132;
+    frame[23] = tcp ? 6 : udp ? 17 : sctp ? 132 : 253;
     MachinePutBig(&frame[26], 4, 0x4209'95BB);
     MachinePutBig(&frame[30], 4, 0xA18E'6450);
     MachinePutBig(&frame[34], 4, 2794 << 16 | 1766);

@@ -161,12 +161,6 @@ uint32_t CountByDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& 
 
 // ---- Posting
 
-// The payload length of a packet to be segmented is that of its description.
-bool IsSegmented(VEK_ADAPTER_HANDLE handle) {
-    return (handle->EnabledOffloads & VEK_CAPABILITY_TSO) &&
-           (handle->Configuration.Packet & LORVEX_PACKET_TCP);
-}
-
 void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length, LORVEX_FORM form,
                     LORVEX_DESCRIPTOR* descriptor) {
     uint32_t* word = descriptor->Word;
@@ -179,7 +173,8 @@ void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length,
         return;
     }
     word[2] = PutBits(word[2], LORVEX_TX_LENGTH, length);
-    if (form == LORVEX_FORM::PLAIN && !IsSegmented(handle)) {
+    // That of a packet to be segmented comes from its description.
+    if (form == LORVEX_FORM::PLAIN && !(word[2] & LORVEX_TX_SEGMENT)) {
         word[3] = PutBits(word[3], LORVEX_TX_PAYLOAD_LENGTH, length);
     }
     word[3] = PutBits(word[3], ADVANCED_STATUS, 0);

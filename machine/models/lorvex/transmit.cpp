@@ -23,6 +23,10 @@ constexpr uint32_t SHORTEST_FRAME = 60;
 constexpr uint32_t DMA_CONTROL = 0x4A80;  // from the V129 on
 constexpr uint32_t DMA_ENABLE = Bit(0);
 
+constexpr uint32_t POOL_MODE = 0x8120;  // from the V129 on, like the pools that may send
+constexpr uint32_t POOLS_ON = Bit(1);
+constexpr uint32_t POOLS_THAT_SEND = 0x8110;
+
 constexpr uint32_t BCN_CONTROL = 0x4A90;  // from the V129 on: a bit for each traffic class
 constexpr uint32_t BCN_TAG = 0x8B00;
 constexpr BITS BCN_ETHER_TYPE = {31, 16};
@@ -223,10 +227,19 @@ bool TakeData(FUNCTION& function, uint32_t number, QUEUE& queue, const uint64_t*
     return true;
 }
 
+bool MayPoolSend(FUNCTION& function, uint32_t queue) {
+    if (!(Cell(function, POOL_MODE) & POOLS_ON)) return true;
+    const auto pool = VirtualFunctionOf(function, queue);
+    return !pool || (Pair(function, POOLS_THAT_SEND) >> *pool & 1);
+}
+
 bool MaySend(FUNCTION& function, uint32_t number) {
     if (!(Cell(function, QUEUES + QUEUE_STRIDE * number + QUEUE_CONTROL) & QUEUE_ENABLE))
         return false;
-    if (TypeOf(function) != V128 && !(Cell(function, DMA_CONTROL) & DMA_ENABLE)) return false;
+    if (TypeOf(function) != V128 &&
+        (!(Cell(function, DMA_CONTROL) & DMA_ENABLE) || !MayPoolSend(function, number))) {
+        return false;
+    }
     return !function.State.Of<TRANSMITTER>().Held;
 }
 
@@ -275,7 +288,7 @@ void WriteHead(FUNCTION& function, uint32_t offset, uint32_t value) {
     function.State.Of<TRANSMITTER>().Queues.erase(QueueAt(offset));
 }
 
-void WriteDmaControl(FUNCTION& function, uint32_t offset, uint32_t value) {
+void WriteAndRunAll(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
     RunAllQueues(function);
 }
@@ -296,7 +309,9 @@ constexpr REGISTER kRegistersFromV129[] = {
     OfQueues(RING_HEAD, 128, WriteHead),
     OfQueues(RING_TAIL, 128, WriteAndRun),
     OfQueues(QUEUE_CONTROL, 128, WriteAndRun),
-    {.Offset = DMA_CONTROL, .Write = WriteDmaControl},
+    {.Offset = DMA_CONTROL, .Write = WriteAndRunAll},
+    {.Offset = POOLS_THAT_SEND, .Count = 2, .Write = WriteAndRunAll},
+    {.Offset = POOL_MODE, .Write = WriteAndRunAll},
 };
 
 }  // namespace

@@ -14,6 +14,8 @@ constexpr VEK_MAC_TYPE VEK_MAC_V345EM_X = VekMakeMacType(VEK_MODULE_LORVEX, 5);
 constexpr VEK_MAC_TYPE VEK_MAC_V345EM_A = VekMakeMacType(VEK_MODULE_LORVEX, 6);
 constexpr VEK_MAC_TYPE VEK_MAC_LORVEX_VF = VekMakeMacType(VEK_MODULE_LORVEX, 0x64);
 
+constexpr uint32_t LORVEX_MOST_QUEUES = 128;  // in one direction
+
 struct lorvex_queue_ring;
 
 struct VEK_LORVEX_STATISTICS {
@@ -34,6 +36,9 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t RxFifoMemorySize;
     lorvex_queue_ring* TxRings;  // one for each queue
     lorvex_queue_ring* RxRings;
+    // The queues that this adapter has enabled. A virtual function that shares one may disable it.
+    bool TxQueuesOn[LORVEX_MOST_QUEUES];
+    bool RxQueuesOn[LORVEX_MOST_QUEUES];
     uint32_t LoopbackMode;   // the last one applied
     uint32_t DefaultSpeeds;  // those of the last default link settings
     VEK_LORVEX_STATISTICS Statistics;

@@ -50,12 +50,17 @@ void WriteRingPlace(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, ui
     Put(handle, registers + LORVEX_RING_LENGTH, count * sizeof(LORVEX_DESCRIPTOR));
 }
 
+void EnableReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    SetBits(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
+    _VekLorvexInterface(handle)->RxQueuesOn[queue] = true;
+}
+
 lorvex_queue_ring* ProgramReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     lorvex_queue_ring* ring = _VekLorvexRxRing(handle, queue);
     if (ring == nullptr || ring->ring == nullptr) return ring;
     const uint32_t registers = LORVEX_RX_QUEUE(queue);
     _VekLorvexArmReceiveRing(handle, ring, registers);
-    SetBits(handle, registers + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
+    EnableReceiveQueue(handle, queue);
     (void)_VekLorvexSetupReceiveBufferSize(handle, queue);
     _VekLorvexWriteReceiveRingRegisters(handle, ring, registers);
     return ring;
@@ -78,14 +83,31 @@ bool IsUsable(VEK_STATUS allocation) {
     return allocation == VEK_SUCCESS || allocation == VEK_ALLOCATED_LESS_THAN_REQUESTED;
 }
 
-VEK_STATUS SelectTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    if (_VekLorvexTxRing(handle, queue) == nullptr) return VEK_INVALID_PARAMETER;
-    VekStoreShared(_VekLorvexInterface(handle)->CurrentTxQueue, queue);
+VEK_STATUS EnableTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     const VEK_STATUS status = _VekLorvexPrepareTransmitQueue(handle, queue);
-    if (!IsUsable(status) || VekIsQueueEnabled(handle, queue, 1)) return status;
+    if (!IsUsable(status)) return status;
+    _VekLorvexInterface(handle)->TxQueuesOn[queue] = true;
+    if (VekIsQueueEnabled(handle, queue, 1)) return status;
     SetBits(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
     if (_VekLorvexHw(handle)->mac.fixed_link_platform) VekDelayMilliseconds(kFixedLinkEnableMs);
     return status;
+}
+
+VEK_STATUS SelectTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    if (_VekLorvexTxRing(handle, queue) == nullptr) return VEK_INVALID_PARAMETER;
+    VekStoreShared(_VekLorvexInterface(handle)->CurrentTxQueue, queue);
+    return EnableTransmitQueue(handle, queue);
+}
+
+bool ControllerHasReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    return _VekLorvexControllerHasRing(handle, _VekLorvexProgrammedRxRing(handle, queue),
+                                       LORVEX_RX_QUEUE(queue));
+}
+
+// A stop disables the queues and leaves them their rings.
+void EnsureReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    if (ControllerHasReceiveRing(handle, queue) && VekIsQueueEnabled(handle, queue, 0)) return;
+    _VekLorvexSetupReceiveQueue(handle, queue);
 }
 
 VEK_STATUS ResetArbiters(VEK_ADAPTER_HANDLE handle, uint32_t arbiter) {
@@ -300,12 +322,7 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
             VekLorvexAllocateReceiveResources(handle, LORVEX_DEFAULT_COUNT, 0, queue);
         if (status != VEK_SUCCESS) return status;
     }
-    // A stop disables the queues and leaves them their rings.
-    if (!_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedRxRing(handle, queue),
-                                     LORVEX_RX_QUEUE(queue)) ||
-        !VekIsQueueEnabled(handle, queue, 0)) {
-        _VekLorvexSetupReceiveQueue(handle, queue);
-    }
+    EnsureReceiveQueue(handle, queue);
     return VEK_SUCCESS;
 }
 
@@ -314,6 +331,7 @@ VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
         (void)VekSetCurrentTxQueue(handle, _VekLorvexGetCurrentTxQueue(handle));
     } else {
         for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
+            _VekLorvexInterface(handle)->TxQueuesOn[queue] = false;
             if (!VekIsQueueEnabled(handle, queue, 1)) continue;
             (void)_VekChangeMacRegister32(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
                                           LORVEX_QUEUE_ENABLE, 0);
@@ -335,7 +353,9 @@ VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         const uint32_t queue = _VekLorvexGetCurrentRxQueue(handle);
         if (const lorvex_queue_ring* ring = _VekLorvexProgrammedRxRing(handle, queue)) {
             const lorvex_receive_state& state = ring->receive;
-            SetBits(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
+            if (!ControllerHasReceiveRing(handle, queue))
+                _VekLorvexSetupReceiveQueue(handle, queue);
+            EnableReceiveQueue(handle, queue);
             // The last descriptor of a new ring. In a used one that may be the head: an empty ring.
             Put(handle, state.tail_register,
                 _VekLorvexPreviousIndex(state.next_to_clean, state.count));
@@ -347,9 +367,24 @@ VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     if (queue >= _VekLorvexGetRxQueueCount(handle)) return VEK_INVALID_PARAMETER;
+    _VekLorvexInterface(handle)->RxQueuesOn[queue] = false;
     (void)_VekChangeMacRegister32(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
                                   LORVEX_QUEUE_ENABLE, 0);
     return VEK_SUCCESS;
+}
+
+void _VekLorvexTakeQueuesBack(VEK_ADAPTER_HANDLE handle) {
+    const VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
+    for (uint32_t queue = 0; queue < LORVEX_MOST_QUEUES; ++queue) {
+        if (area->TxQueuesOn[queue]) (void)EnableTransmitQueue(handle, queue);
+        if (area->RxQueuesOn[queue]) EnsureReceiveQueue(handle, queue);
+    }
+}
+
+void _VekLorvexForgetQueues(VEK_ADAPTER_HANDLE handle) {
+    VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
+    std::ranges::fill(area->TxQueuesOn, false);
+    std::ranges::fill(area->RxQueuesOn, false);
 }
 
 uint8_t _VekLorvexIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit) {

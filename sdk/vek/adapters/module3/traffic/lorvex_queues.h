@@ -64,6 +64,10 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
 VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);  // does not wait
+// Where virtual functions have had queues that this port has enabled: gives them their rings again
+// and enables them.
+void _VekLorvexTakeQueuesBack(VEK_ADAPTER_HANDLE handle);
+void _VekLorvexForgetQueues(VEK_ADAPTER_HANDLE handle);  // the hardware has disabled all
 uint8_t _VekLorvexIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit);
 VEK_STATUS _VekV128ResetQueueState(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexResetQueueState(VEK_ADAPTER_HANDLE handle);

@@ -7,6 +7,7 @@
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/module3.h"
+#include "module3/traffic/lorvex_queues.h"
 #include "pci/pci_services.h"
 #include "registers/repeated_write.h"
 #include "vek/pci.h"
@@ -36,6 +37,8 @@ constexpr uint32_t TX_ARBITER = 0x4900;
 constexpr uint32_t TX_ARBITER_STOPPED = 1u << 6;
 constexpr uint32_t POOL_CONTROL = 0x51B0;
 constexpr uint32_t POOL_CONTROL_ENABLE = 1u << 0;
+constexpr uint32_t POOLS_THAT_RECEIVE = 0x51E0;
+constexpr uint32_t POOLS_THAT_SEND = 0x8110;
 constexpr uint32_t ADDRESS_POOLS(uint32_t entry) { return 0xA600 + 8 * entry; }  // 64 bits
 constexpr uint32_t INTERRUPT_MODE = 0x898;
 constexpr uint32_t INTERRUPT_MODE_POOLS = 3u << 14;
@@ -113,6 +116,9 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     Change(handle, BUS_EXTENDED_CONTROL, 0, BUS_EXTENDED_SET);
     Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, INTERRUPT_MODE_32_POOLS);
     Change(handle, POOL_CONTROL, 0, POOL_CONTROL_ENABLE);
+    // The port's own pool. The functions enable theirs when they start.
+    Change(handle, POOLS_THAT_RECEIVE, 0, 1);
+    Change(handle, POOLS_THAT_SEND, 0, 1);
 
     // The transmit queues are divided anew only while their arbiter stands still.
     const uint32_t arbiter = _VekReadMacRegister32Value(handle, TX_ARBITER);
@@ -132,6 +138,7 @@ void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
                 config[IOV_CONTROL] & ~(IOV_CONTROL_MEMORY_SPACE | IOV_CONTROL_ENABLE));
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS, 0));
     Change(handle, BUS_CONTROL, BUS_CONTROL_FUNCTIONS, 0);
+    if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0) _VekLorvexTakeQueuesBack(handle);
 }
 
 VEK_DEVICE_LOCATION LocationOf(const VEK_DEVICE_LOCATION& port, uint32_t function) {

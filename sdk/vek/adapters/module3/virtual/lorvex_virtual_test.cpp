@@ -201,6 +201,42 @@ TEST(LorvexVirtual, CarryTrafficAgainWhenTheyAreEnabledAgain) {
     }
 }
 
+TEST(LorvexVirtual, ThePortSendsAndReceivesBeforeWhileAndAfterItHasThem) {
+    for (const uint16_t device : {kLorvexV129, kLorvexV344}) {
+        SCOPED_TRACE(device);
+        VIRTUAL_BENCH bench(device);
+        const VEK_ADAPTER_HANDLE port = bench.Handle;
+        for (int round = 0; round < 2; ++round) {
+            ExpectDelivered(port, port, 3);
+            for (const uint32_t index : {0, 1}) (void)bench.StartVirtual(index);
+            bench.ReleaseFunctions();
+            ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+            ExpectDelivered(port, port, 100);
+            ASSERT_EQ(VekEnableVirtualDevices(port, 20, 1), VEK_SUCCESS);
+        }
+    }
+}
+
+TEST(LorvexVirtual, AQueueThatThePortHasDisabledStaysOff) {
+    for (const bool before : {true, false}) {
+        SCOPED_TRACE(before);
+        VIRTUAL_BENCH bench;
+        const VEK_ADAPTER_HANDLE port = bench.Handle;
+        const auto disable = [&] {
+            ASSERT_EQ(VekSetTransmitUnit(port, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekDisableRxQueue(port, 0), VEK_SUCCESS);
+        };
+        if (before) disable();
+        (void)bench.StartVirtual(0);
+        bench.ReleaseFunctions();
+        if (!before) disable();
+        ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+        for (const uint8_t transmit : {0, 1}) EXPECT_FALSE(VekIsQueueEnabled(port, 0, transmit));
+        LorvexEnableUnits(port);
+        ExpectDelivered(port, port, 100);
+    }
+}
+
 TEST(LorvexVirtual, MessagesArriveOnceInEitherDirection) {
     VIRTUAL_BENCH bench;
     for (const uint16_t index : {2, 18}) {
@@ -300,7 +336,7 @@ TEST(LorvexVirtual, EitherSideMayBeReleasedFirst) {
             bench.ReleaseFunctions();
             LorvexEnableUnits(bench.Handle);
             EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
-            EXPECT_EQ(VekSetCurrentRxQueue(bench.Handle, 0), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle), index == 0 ? frame : TEST_FRAME{});
             ExpectDelivered(bench.Handle, bench.Handle);
         }
         VIRTUAL_BENCH bench;

@@ -1,5 +1,6 @@
 #include "module3/traffic/lorvex_offloads.h"
 
+#include "module3/hardware/common/lorvex_registers.h"
 #include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_filters.h"
 #include "module3/traffic/lorvex_ring_access.h"
@@ -48,6 +49,22 @@ VEK_STATUS AddToFraming(VEK_ADAPTER_HANDLE handle, uint32_t bits) {
     return VEK_SUCCESS;
 }
 
+bool IsSet(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bit) {
+    return (_VekReadMacRegister32Value(handle, offset) & bit) != 0;
+}
+
+// Traffic goes on afterwards, in the same loopback.
+VEK_STATUS ResetAmidTraffic(VEK_ADAPTER_HANDLE handle) {
+    const bool sends = IsSet(handle, LORVEX_TX_DMA_CONTROL, LORVEX_TX_DMA_ENABLE);
+    const bool receives = IsSet(handle, LORVEX_RX_CONTROL, LORVEX_RX_CONTROL_ENABLE);
+    VEK_LINK_SETTINGS link = handle->LinkSettings;
+    const VEK_STATUS status = VekResetAdapter(handle);
+    if (sends) (void)VekSetTransmitUnit(handle, 1);
+    if (receives) (void)VekSetReceiveUnit(handle, 1);
+    if (link.LoopbackMode == handle->LinkSettings.LoopbackMode) return status;
+    return VekFirstFailure(status, VekResetLink(handle, &link, nullptr));
+}
+
 // The first failure of the switches that ran.
 struct OUTCOME {
     void Add(VEK_STATUS status) {
@@ -62,7 +79,7 @@ struct OUTCOME {
 void SwitchOn(VEK_ADAPTER_HANDLE handle, uint32_t added, uint32_t wanted, OUTCOME& outcome) {
     if (added & kFiveTuple) {
         outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
-        outcome.Add(VekResetAdapter(handle));
+        outcome.Add(ResetAmidTraffic(handle));
         outcome.Add(_VekLorvexSetupTupleFilters(handle, 1));
         added = wanted;  // the reset has switched off what was on
     }

@@ -105,6 +105,14 @@ TEST(LorvexOffloads, FiveTupleFiltersAreSetUpOnBothSidesOfAResetBeforeAllOthers)
     EXPECT_NE(std::ranges::count(order, 0u), 0);
 }
 
+TEST(LorvexOffloads, TrafficGoesOnWhenFiveTupleFiltersAreSwitched) {
+    const LORVEX_LOOPBACK_BENCH bench;
+    for (const uint32_t offloads : {VEK_CAPABILITY_FIVE_TUPLE, 0u, VEK_CAPABILITY_FIVE_TUPLE}) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offloads), VEK_SUCCESS);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+    }
+}
+
 TEST(LorvexOffloads, ALaterSuccessHidesNoFailure) {
     const LORVEX_OPEN_BENCH bench;
     bench.Handle->EnabledOffloads = VEK_CAPABILITY_RX_CHECKSUM;

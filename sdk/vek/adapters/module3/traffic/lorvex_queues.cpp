@@ -19,9 +19,6 @@ constexpr uint32_t MHADD = 0x4268;
 constexpr BIT_FIELD MHADD_LARGEST_FRAME = Bits(31, 16);
 constexpr uint32_t CRC_BYTES = 4;
 
-constexpr uint32_t TX_DMA_CONTROL = 0x4A80;  // from the V129 on
-constexpr uint32_t TX_DMA_ENABLE = 1u << 0;
-
 constexpr uint32_t TX_ARBITER_OF_V128 = 0x7F40;
 constexpr uint32_t TX_ARBITER = 0x4900;
 constexpr uint32_t TX_ARBITER_MODE = 1u << 0;
@@ -338,8 +335,8 @@ VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
         }
     }
     if (handle->MacType >= VEK_MAC_V129) {
-        (void)_VekChangeMacRegister32(handle, TX_DMA_CONTROL, TX_DMA_ENABLE,
-                                      enable == 1 ? TX_DMA_ENABLE : 0);
+        (void)_VekChangeMacRegister32(handle, LORVEX_TX_DMA_CONTROL, LORVEX_TX_DMA_ENABLE,
+                                      enable == 1 ? LORVEX_TX_DMA_ENABLE : 0);
     }
     return VEK_SUCCESS;
 }

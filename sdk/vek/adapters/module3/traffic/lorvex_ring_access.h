@@ -61,6 +61,8 @@ constexpr uint32_t LORVEX_FRAMING_STRIP_CRC = 1u << 1;
 constexpr uint32_t LORVEX_FRAMING_INSERT_CRC = 1u << 0;
 
 constexpr uint32_t LORVEX_RX_DMA_CONTROL = 0x2F00;
+constexpr uint32_t LORVEX_TX_DMA_CONTROL = 0x4A80;  // from the V129 on
+constexpr uint32_t LORVEX_TX_DMA_ENABLE = 1u << 0;
 
 inline uint32_t _VekLorvexTxQueueRegisters(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     return handle->VirtualFunction.IsVirtual ? LORVEX_VF_TX_QUEUE(queue) : LORVEX_TX_QUEUE(queue);

@@ -120,8 +120,8 @@ VEK_STATUS VekCheckOverheating(VEK_ADAPTER_HANDLE handle, uint8_t* overheated);
 // Reads the thermal state.
 VEK_STATUS VekGetManageabilityMode(VEK_ADAPTER_HANDLE handle, uint32_t* state);
 
-// 12 bytes: three times location, temperature, caution and maximum threshold. The 40 GbE family
-// leaves byte 0 alone.
+// 12 bytes: three times location, temperature, caution and maximum threshold. Only the temperatures
+// are filled in, and at 40 GbE the first caution threshold.
 VEK_STATUS VekReadThermalData(VEK_ADAPTER_HANDLE handle, void* record);
 
 // ---- Registers
@@ -160,7 +160,8 @@ VEK_STATUS VekWriteSbMvrxRegister(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint3
 
 // ---- PCI capabilities
 
-// *table_address is the base address register as it stands: mask its low 4 bits before mapping.
+// *vectors is a mask. *table_address is the base address register as it stands: mask its low 4 bits
+// before mapping.
 VEK_STATUS VekGetMsixInformation(VEK_ADAPTER_HANDLE handle, uint32_t* vectors,
                                  uint64_t* table_address, uint32_t* table_offset,
                                  uint32_t* capability_offset, uint8_t* found);
@@ -318,7 +319,9 @@ VEK_STATUS VekGetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 // 2 when the family has no modes.
 uint32_t VekGetTxMode(VEK_ADAPTER_HANDLE handle);
 
+// The switch family changes its queues at the next VekStartAdapter.
 VEK_STATUS VekSetTxMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+
 VEK_STATUS VekSetRxDescriptorType(VEK_ADAPTER_HANDLE handle, uint32_t type);  // lenient
 VEK_STATUS VekSetTxDescriptorType(VEK_ADAPTER_HANDLE handle, uint32_t type);  // lenient
 uint32_t VekGetRxDescriptorType(VEK_ADAPTER_HANDLE handle);
@@ -340,8 +343,11 @@ void* VekGetTransmitBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 void* VekGetReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
+// Choosing a queue also sets it up. After every start, choose each one once that is to send, or
+// that RSS is to fill.
 VEK_STATUS VekSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+
 VEK_STATUS VekResetQueueState(VEK_ADAPTER_HANDLE handle);
 uint32_t VekGetCurrentTxQueue(VEK_ADAPTER_HANDLE handle);
 uint32_t VekGetCurrentRxQueue(VEK_ADAPTER_HANDLE handle);
@@ -370,8 +376,9 @@ VEK_STATUS VekDisableQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t t
 
 // ---- Sending and receiving
 
-// An operation without a queue uses the current one; a queue that the adapter lacks gives
-// VEK_INVALID_HANDLE. `flags` may be null.
+// An operation without a queue uses the current one. A given queue has to have been chosen once, as
+// VekSetCurrentTxQueue says; one that the adapter lacks gives VEK_INVALID_HANDLE. `flags` may be
+// null.
 VEK_STATUS VekTransmitData(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length,
                            uint32_t* flags);
 VEK_STATUS VekTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -428,6 +435,9 @@ VEK_STATUS VekTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const v
 VEK_STATUS VekAssignTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* count);
 
 VEK_STATUS VekGetMaxFrameSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
+
+// Describes the frames that are sent from now on. With checksum offloads on, one without IP headers
+// needs an empty description.
 VEK_STATUS VekSetAdapterConfiguration(VEK_ADAPTER_HANDLE handle,
                                       const VEK_ADAPTER_CONFIGURATION* configuration);
 
@@ -516,7 +526,11 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // ---- Time synchronisation
 
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
+
+// At 40 GbE and from the K330 on, times and offsets count nanoseconds; a K461 has the seconds in
+// the high half. Else the unit is VekGetTimeSyncClockPeriod, at first a femtosecond.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
+
 VEK_STATUS VekGetTxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekGetRxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekClearTxTimestamp(VEK_ADAPTER_HANDLE handle);
@@ -550,6 +564,9 @@ uint8_t VekIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
 VEK_STATUS VekReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                  uint16_t* buffer);
+
+// Written words and MAC addresses last only after VekUpdateEepromChecksum: a K461, V344, R862,
+// QLT100 and others keep them in a shadow RAM until then.
 VEK_STATUS VekWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 VEK_STATUS VekWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                   const uint16_t* buffer);
@@ -594,6 +611,9 @@ VEK_STATUS VekReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* len
 
 VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
+
+// In these four, `kind` is 0 for the LAN address, 1 SAN, 2 management, 3 port, 5 PCI Express serial
+// number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
 // Six bytes in address order.

@@ -143,10 +143,7 @@ VEK_STATUS CreateQueues(VEK_ADAPTER_HANDLE handle) {
     VEK_STATUS status = _VekMoxelCreateCqp(handle, port);
     if (status != VEK_SUCCESS) return status;
     status = _VekMoxelCreateCq(handle, port, port);
-    if (status != VEK_SUCCESS) {
-        _VekMoxelFreeCqMemory(handle, port);
-        return status;
-    }
+    if (status != VEK_SUCCESS) return status;
     _VekMoxelAcknowledgeCompletions(handle, port, MOXEL_CONTROL_CQ_ENTRIES);
     status = _VekMoxelCreateCeq(handle, port);
     if (status == VEK_SUCCESS) status = _VekMoxelCreateCq(handle, nic, port);

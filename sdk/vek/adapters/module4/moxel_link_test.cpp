@@ -129,9 +129,6 @@ TEST(MoxelLink, OnlyAControllerThatFailsTwiceLeavesTheAdapterStoppedAndThatIsRep
         const uint32_t before = mode == VEK_LOOPBACK_NONE ? VEK_LOOPBACK_PHY : 0;
         FailEachStep({MACHINE_COMMAND}, [&](FAILING_STEP& step) {
             MOXEL_BENCH bench(9);
-            // The first three destroy. A control CQ that stays reports to freed memory until the
-            // start has replaced it.
-            bench.ExpectLeftovers = step.Number <= 3;
             StartMoxelTraffic(bench.Handle, before);
             step.Arm();
             EXPECT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);

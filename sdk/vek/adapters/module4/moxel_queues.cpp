@@ -144,6 +144,18 @@ void FreeDma(VEK_ADAPTER_HANDLE handle, void** block) {
     *block = nullptr;
 }
 
+// A zeroed block whose address the controller gets. The record keeps it for the next object: the
+// controller may go on writing to one whose end it has not confirmed.
+bool ProvideDma(VEK_ADAPTER_HANDLE handle, uint32_t size, void** block,
+                uint64_t* physical_address) {
+    if (*block != nullptr) {
+        VekKernelMemset(*block, 0, size);
+    } else {
+        *block = _VekMoxelAllocateDma(handle, size, physical_address);
+    }
+    return *block != nullptr;
+}
+
 uint64_t AsNumber(const void* address) { return reinterpret_cast<uintptr_t>(address); }
 
 uint64_t EventTagOf(const VEK_MOXEL_CQ& cq) { return AsNumber(cq.Context) >> 1; }
@@ -338,37 +350,6 @@ bool IsOwnNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
     return false;
 }
 
-VEK_STATUS SetUpNicQp(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t qp_id) {
-    queue->SendRing = _VekMoxelAllocateDma(handle, WQE_RING_BYTES, &queue->SendRingPhysical);
-    queue->ReceiveRing = _VekMoxelAllocateDma(handle, WQE_RING_BYTES, &queue->ReceiveRingPhysical);
-    queue->SendRingSize = queue->ReceiveRingSize = MOXEL_RING_ENTRIES;
-    queue->SendCq = queue->ReceiveCq = RecordOfCq(handle, qp_id);
-    queue->Port = _VekMoxelPort(handle);
-    queue->QpId = qp_id;
-    if (queue->Context == nullptr) {
-        queue->Context =
-            _VekMoxelAllocateDma(handle, sizeof(NIC_QP_CONTEXT), &queue->ContextPhysical);
-    }
-    if (!queue->SendRing || !queue->ReceiveRing || !queue->Context) return VEK_ALLOCATION_FAILED;
-
-    StoreDma(queue->Context, 0,
-             NIC_QP_CONTEXT{.Setup = PutBits(NIC_QP_SETUP, NIC_QP_SETUP_PORT, queue->Port),
-                            .SendRing = queue->SendRingPhysical,
-                            .ReceiveRing = queue->ReceiveRingPhysical});
-    PostControlWqe(handle, {.Command = CREATE_QP | CREATE_QP_FLAGS,
-                            .Object = qp_id,
-                            .CompletionContext = AsNumber(queue->SendCq->Context),
-                            .Address = queue->ContextPhysical});
-    return WaitForCommand(handle, CREATE_QP);
-}
-
-void FreeNicQp(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
-    FreeDma(handle, &queue->SendRing);
-    FreeDma(handle, &queue->ReceiveRing);
-    FreeDma(handle, &queue->Context);
-    queue->ContextPhysical = 0;
-}
-
 bool AllocateRecords(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_MOXEL_CEQ* events = moxel->EventQueue = VekAllocate<VEK_MOXEL_CEQ>();
@@ -383,6 +364,14 @@ bool AllocateRecords(VEK_ADAPTER_HANDLE handle) {
 void FreeRecords(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (moxel->EventQueue != nullptr) FreeDma(handle, &moxel->EventQueue->Ring);
+    for (uint32_t i = 0; moxel->Cqs != nullptr && i < kCqRecords; ++i) {
+        FreeDma(handle, &moxel->Cqs[i].Ring);
+    }
+    if (VEK_MOXEL_QUEUE* queue = moxel->Queues; queue != nullptr) {
+        FreeDma(handle, &queue->SendRing);
+        FreeDma(handle, &queue->ReceiveRing);
+        FreeDma(handle, &queue->Context);
+    }
     VekFreeMemory(moxel->EventQueue);
     VekFreeMemory(moxel->Cqs);
     VekFreeMemory(moxel->Queues);
@@ -433,15 +422,13 @@ VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t
     const bool control = _VekMoxelGetCqIndex(handle, cq_id) == 0;
     const uint32_t entry_bytes = control ? sizeof(CONTROL_CQE) : NIC_CQE_BYTES;
     cq->Count = control ? MOXEL_CONTROL_CQ_ENTRIES : MOXEL_NIC_CQ_ENTRIES;
-    cq->Ring = _VekMoxelAllocateDma(handle, cq->Count * entry_bytes, &cq->RingPhysical);
+    if (!ProvideDma(handle, cq->Count * entry_bytes, &cq->Ring, &cq->RingPhysical))
+        return VEK_ALLOCATION_FAILED;
     cq->EventQueue = _VekMoxelInterface(handle)->EventQueue;
     cq->Id = cq_id;
     if (cq->Context == nullptr)
         cq->Context = _VekMoxelAllocateDma(handle, sizeof(CQ_CONTEXT), nullptr);
-    if (cq->Ring == nullptr || cq->Context == nullptr) {
-        _VekMoxelFreeCqMemory(handle, cq_id);
-        return VEK_ALLOCATION_FAILED;
-    }
+    if (cq->Context == nullptr) return VEK_ALLOCATION_FAILED;
 
     StoreDma(cq->Context, 0,
              CQ_CONTEXT{.Identity = static_cast<uint16_t>(cq_id << 8 | 1),
@@ -450,24 +437,20 @@ VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t
                         .EventTag = EventTagOf(*cq)});
     PostCqCommand(handle, PutBits(CREATE_CQ | CREATE_CQ_FLAGS, COMMAND_CQ_ENTRIES, cq->Count),
                   cq_id, ceq_id);
+    if (cq_id != _VekMoxelPort(handle)) return WaitForCommand(handle, CREATE_CQ);
     // The control CQ cannot report its own creation.
-    if (cq_id == _VekMoxelPort(handle)) return WaitUntilReady(handle, READY_CONTROL_CQ);
-    return WaitForCommand(handle, CREATE_CQ);
-}
-
-void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id) {
-    VEK_MOXEL_CQ* cq = RecordOfCq(handle, cq_id);
-    if (cq == nullptr) return;
-    FreeDma(handle, &cq->Ring);
-    FreeDma(handle, &cq->Context);
+    const VEK_STATUS status = WaitUntilReady(handle, READY_CONTROL_CQ);
+    if (status != VEK_SUCCESS) FreeDma(handle, &cq->Context);
+    return status;
 }
 
 VEK_STATUS _VekMoxelDestroyCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id) {
-    if (!TakesCommands(handle) || RecordOfCq(handle, cq_id) == nullptr) return VEK_SUCCESS;
+    VEK_MOXEL_CQ* cq = RecordOfCq(handle, cq_id);
+    if (!TakesCommands(handle) || cq == nullptr) return VEK_SUCCESS;
     PostCqCommand(handle, DESTROY_CQ | DESTROY_CQ_FLAGS, cq_id, ceq_id);
     const VEK_STATUS status =
         cq_id == _VekMoxelPort(handle) ? VEK_SUCCESS : WaitForCommand(handle, DESTROY_CQ);
-    _VekMoxelFreeCqMemory(handle, cq_id);
+    FreeDma(handle, &cq->Context);
     return status;
 }
 
@@ -497,9 +480,26 @@ VEK_STATUS _VekMoxelDestroyCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id) {
 VEK_STATUS _VekMoxelCreateNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
     if (!IsOwnNicQp(handle, qp_id)) return VEK_INITIALIZATION_FAILED;
     VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
-    const VEK_STATUS status = SetUpNicQp(handle, queue, qp_id);
-    if (status == VEK_ALLOCATION_FAILED) FreeNicQp(handle, queue);
-    return status;
+    if (!ProvideDma(handle, WQE_RING_BYTES, &queue->SendRing, &queue->SendRingPhysical) ||
+        !ProvideDma(handle, WQE_RING_BYTES, &queue->ReceiveRing, &queue->ReceiveRingPhysical) ||
+        !ProvideDma(handle, sizeof(NIC_QP_CONTEXT), &queue->Context, &queue->ContextPhysical)) {
+        return VEK_ALLOCATION_FAILED;
+    }
+    queue->SendRingSize = queue->ReceiveRingSize = MOXEL_RING_ENTRIES;
+    queue->SendCq = queue->ReceiveCq = RecordOfCq(handle, qp_id);
+    queue->Port = _VekMoxelPort(handle);
+    queue->QpId = qp_id;
+    queue->Exists = true;
+
+    StoreDma(queue->Context, 0,
+             NIC_QP_CONTEXT{.Setup = PutBits(NIC_QP_SETUP, NIC_QP_SETUP_PORT, queue->Port),
+                            .SendRing = queue->SendRingPhysical,
+                            .ReceiveRing = queue->ReceiveRingPhysical});
+    PostControlWqe(handle, {.Command = CREATE_QP | CREATE_QP_FLAGS,
+                            .Object = qp_id,
+                            .CompletionContext = AsNumber(queue->SendCq->Context),
+                            .Address = queue->ContextPhysical});
+    return WaitForCommand(handle, CREATE_QP);
 }
 
 VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
@@ -513,7 +513,7 @@ VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
     const VEK_STATUS status = VekTraceFailure(WaitForCommand(handle, DESTROY_QP), VEK_TRACE_START,
                                               "Completion for Destroy QP WQE errored out\n");
     _VekMoxelReleaseSendSlots(handle, 0, MOXEL_RING_ENTRIES);
-    FreeNicQp(handle, queue);
+    queue->Exists = false;
     return status;
 }
 
@@ -651,10 +651,21 @@ VEK_STATUS _VekMoxelClearQueueRecords(VEK_ADAPTER_HANDLE handle) {
     VekKernelMemset(moxel->EventQueue->Ring, 0, EVENT_RING_BYTES);
     moxel->EventQueue->Index = 0;
     moxel->EventQueue->Context = nullptr;
-    for (uint32_t i = 0; i < kCqRecords; ++i) moxel->Cqs[i] = {};
+    for (uint32_t i = 0; i < kCqRecords; ++i) {
+        VEK_MOXEL_CQ cleared = {};
+        cleared.Ring = moxel->Cqs[i].Ring;
+        cleared.RingPhysical = moxel->Cqs[i].RingPhysical;
+        moxel->Cqs[i] = cleared;
+    }
 
     VEK_MOXEL_QUEUE& queue = *moxel->Queues;
     VEK_MOXEL_QUEUE cleared = {};
+    cleared.SendRing = queue.SendRing;
+    cleared.SendRingPhysical = queue.SendRingPhysical;
+    cleared.ReceiveRing = queue.ReceiveRing;
+    cleared.ReceiveRingPhysical = queue.ReceiveRingPhysical;
+    cleared.Context = queue.Context;
+    cleared.ContextPhysical = queue.ContextPhysical;
     cleared.TransmitIndexes = queue.TransmitIndexes;
     cleared.ReceiveBufferAddresses = queue.ReceiveBufferAddresses;
     cleared.ReceiveBuffers = queue.ReceiveBuffers;

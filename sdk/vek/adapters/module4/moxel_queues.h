@@ -58,8 +58,9 @@ struct VEK_MOXEL_QUEUE {
 
     uint32_t QpId;
     uint32_t Port;
-    void* Context;  // null: the controller does not have the NIC QP
+    void* Context;
     uint64_t ContextPhysical;
+    bool Exists;  // in the controller
 
     // What the entries of the NIC CQ have said.
     uint32_t Transmitted;                          // completions that nobody has waited for
@@ -83,14 +84,12 @@ VEK_STATUS _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uin
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
 void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count);
 
-// ---- Objects. A creation that could not be confirmed keeps its memory, for the controller may
-// have the object; every destruction frees it. The objects of the NIC are destroyed by their
-// numbers, whoever has created them, as long as the control CQ is there to take the commands.
+// ---- Objects. Their rings stay with the records, for the controller may still have an object
+// whose end it has not confirmed. Those of the NIC are destroyed by their numbers, whoever has
+// created them, as long as the control CQ is there to take the commands.
 
 VEK_STATUS _VekMoxelCreateCqp(VEK_ADAPTER_HANDLE handle, uint32_t port);
-// A control CQ that does not become ready keeps its memory, for _VekMoxelFreeCqMemory.
 VEK_STATUS _VekMoxelCreateCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id);
-void _VekMoxelFreeCqMemory(VEK_ADAPTER_HANDLE handle, uint32_t cq_id);
 VEK_STATUS _VekMoxelDestroyCq(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t ceq_id);
 VEK_STATUS _VekMoxelCreateCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id);
 VEK_STATUS _VekMoxelDestroyCeq(VEK_ADAPTER_HANDLE handle, uint32_t ceq_id);

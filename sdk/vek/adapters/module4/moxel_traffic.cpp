@@ -48,7 +48,7 @@ uint32_t CountOr(uint32_t count, uint32_t otherwise) {
 // Null while the controller does not have the queue.
 VEK_MOXEL_QUEUE* LiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {
     VEK_MOXEL_QUEUE* queues = _VekMoxelInterface(handle)->Queues;
-    return queues != nullptr && queues[number].Context != nullptr ? &queues[number] : nullptr;
+    return queues != nullptr && queues[number].Exists ? &queues[number] : nullptr;
 }
 
 VEK_MOXEL_QUEUE* SendingQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {

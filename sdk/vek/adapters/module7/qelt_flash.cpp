@@ -17,17 +17,44 @@ constexpr uint32_t kNoEventPauseMs = 100;
 
 constexpr VEK_DEBUG_MASK kTraceSetUp = VEK_TRACE_FLASH | VEK_TRACE_INIT;
 
+// Within one sector.
+VEK_STATUS ReadByFirmware(VEK_ADAPTER_HANDLE handle, uint32_t offset, void* buffer,
+                          uint32_t length) {
+    return _VekQeltWithOwnership(handle, VEK_FLASH_OWNERSHIP_READ, [&] {
+        return qelt_aq_read_nvm(_VekQeltHw(handle), QELT_NVM_TYPE_FLAT, offset,
+                                static_cast<uint16_t>(length), buffer, true) == QELT_SUCCESS
+                   ? VEK_SUCCESS
+                   : VEK_FLASH_READ_FAILED;
+    });
+}
+
 template <typename T>
 VEK_STATUS ReadValue(VEK_ADAPTER_HANDLE handle, uint32_t offset, T* value) {
-    return _VekQeltWithOwnership(handle, VEK_FLASH_OWNERSHIP_READ, [&] {
-        T read = 0;
-        if (qelt_aq_read_nvm(_VekQeltHw(handle), QELT_NVM_TYPE_FLAT, offset, sizeof read, &read,
-                             true) != QELT_SUCCESS) {
-            return VEK_FLASH_READ_FAILED;
-        }
-        *value = read;
-        return VEK_SUCCESS;
-    });
+    T read = 0;
+    const VEK_STATUS status = ReadByFirmware(handle, offset, &read, sizeof read);
+    if (status == VEK_SUCCESS) *value = read;
+    return status;
+}
+
+VEK_STATUS ReadDword(VEK_ADAPTER_HANDLE handle, uint32_t offset, void* buffer, uint32_t length) {
+    uint32_t dword = 0;
+    const VEK_STATUS status = VekReadFlash32(handle, offset, &dword);
+    std::memcpy(buffer, &dword, sizeof dword);
+    return status;
+}
+
+struct PIECE_READER {
+    VEK_STATUS (*Read)(VEK_ADAPTER_HANDLE handle, uint32_t offset, void* buffer, uint32_t length);
+    uint32_t Length;
+};
+
+// Before a command there is a pause of 10 ms, and a transfer of the SPI controller takes 1 ms: by
+// dwords, a whole flash would last hours.
+PIECE_READER ReaderOf(VEK_ADAPTER_HANDLE handle) {
+    const auto by_value = handle->Table.ReadFlash32;
+    if (by_value == _VekQeltReadFlash32) return {ReadByFirmware, QELT_NVM_SECTOR_BYTES};
+    if (by_value == _VekQeltSpiReadFlash32) return {_VekQeltSpiReadFlash, SPI_FLASH_MAX_TRANSFER};
+    return {ReadDword, sizeof(uint32_t)};
 }
 
 bool Confirms(const qelt_cq_desc& event, uint8_t type, uint32_t offset, uint32_t length) {
@@ -187,15 +214,18 @@ VEK_STATUS _VekQeltReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, ui
         return VEK_NOT_ENOUGH_SPACE;
     }
     if (size == 0) return VEK_NO_FLASH;
-    for (uint32_t offset = 0; offset < size; offset += sizeof(uint32_t)) {
-        if (offset % QELT_BYTES_PER_PROGRESS == 0) ReportProgress(progress, offset, size);
-        uint32_t dword = 0;
-        const VEK_STATUS status = VekReadFlash32(handle, offset, &dword);
+    const PIECE_READER reader = ReaderOf(handle);
+    uint32_t next_report = 0;
+    for (uint32_t offset = 0; offset < size; offset += reader.Length) {
+        if (next_report < offset + reader.Length) {
+            ReportProgress(progress, next_report, size);
+            next_report += QELT_BYTES_PER_PROGRESS;
+        }
+        const VEK_STATUS status = reader.Read(handle, offset, buffer + offset, reader.Length);
         if (status != VEK_SUCCESS) {
             return VekTraceFailure(status, VEK_TRACE_FLASH, "ERROR: Read flash failed (0x%X)\n",
                                    status);
         }
-        std::memcpy(buffer + offset, &dword, sizeof dword);
     }
     return VEK_SUCCESS;
 }

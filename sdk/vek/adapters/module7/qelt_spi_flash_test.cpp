@@ -191,8 +191,11 @@ TEST(QeltFlashImage, IsReadInEveryMode) {
         EXPECT_EQ(VekReadFlashImage(bench.Handle, image.data(), &length, nullptr),
                   VEK_NOT_ENOUGH_SPACE);
         ASSERT_EQ(length, 0x1'0000u);
-        EXPECT_EQ(VekReadFlashImage(bench.Handle, image.data(), &length, RecordProgress),
-                  VEK_SUCCESS);
+        const auto read = [&] {
+            EXPECT_EQ(VekReadFlashImage(bench.Handle, image.data(), &length, RecordProgress),
+                      VEK_SUCCESS);
+        };
+        EXPECT_LT(MillisecondsOf(read), 1'100u);
         EXPECT_TRUE(image == bench.Flash(0, length));
         EXPECT_EQ(RecordedProgress(), (std::vector<uint64_t>{0, 15, 30, 45, 61, 76, 91}));
         MachineFail(MACHINE_COMMAND, 3);

@@ -90,7 +90,8 @@ void Send(FUNCTION& function, uint64_t address, uint32_t length) {
     if (HasLink(function)) MachineSendFrame(function.Device, MachineWithCheckSequence(frame));
 }
 
-void WriteTail(FUNCTION& function, uint32_t offset, uint32_t value) {
+// Of the tail, and of the control, which may have switched the unit on.
+void WriteTransmit(FUNCTION& function, uint32_t offset, uint32_t value) {
     Store(function, offset, value);
     MACHINE_RING ring = RingOf(function, kTransmit);
     uint64_t descriptor[2];
@@ -124,7 +125,8 @@ constexpr REGISTER kRegisters[] = {
     Keeps(kTransmit.BaseLow, 0xFFFF'FFF0),
     Keeps(kTransmit.Length, 0xF'FF80),
     Keeps(kTransmit.Head, 0xFFFF),
-    {.Offset = kTransmit.Tail, .ReadOnly = 0xFFFF'0000, .Write = WriteTail},
+    {.Offset = kTransmit.Control, .Write = WriteTransmit},
+    {.Offset = kTransmit.Tail, .ReadOnly = 0xFFFF'0000, .Write = WriteTransmit},
     Counters(0x2000, 18, 4),
     Counters(0x2048, 8, 8),
     Counters(0x2100, 18, 4),

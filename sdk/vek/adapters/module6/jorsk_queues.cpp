@@ -515,14 +515,26 @@ uint32_t _VekJorskGetQueueTxMode(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
 
 VEK_STATUS _VekJorskSetQueueTxMode(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t mode) {
     const uint32_t present = _VekJorskGetQueueTxMode(handle, queue);
-    if (present == JORSK_UNKNOWN_MODE || present == mode) return VEK_SUCCESS;
+    if (present == JORSK_UNKNOWN_MODE) return VEK_SUCCESS;
+    VEK_JORSK_TX_QUEUE& ring = JorskOf(handle)->TxQueues[queue];
+    ring.Mode = present;
+    if (present == mode) return VEK_SUCCESS;
     // A queue that ran is enabled again by the write that changes its mode.
     const uint32_t control = jorsk_read(_VekJorskHw(handle), JORSK_TX_CONTROL(queue));
     if (GetBits(control, JORSK_TX_CONTROL_ENABLE)) (void)_VekJorskDisableQueue(handle, queue, true);
-    const uint32_t changed = PutBits(control, JORSK_TX_CONTROL_PUSH, mode == JORSK_PUSH_MODE);
-    return VekTraceFailure(VekWriteMacRegister32(handle, JORSK_TX_CONTROL(queue), changed),
-                           VEK_TRACE_TRANSMIT, "Error: Setting TX mode = %s on queue %d failed.\n",
-                           NameOfMode(mode), queue);
+    const bool push = mode == JORSK_PUSH_MODE;
+    // Head and tail have stood still in push mode: the device would send those packets again.
+    if (!push && ring.TailRegister != 0) {
+        for (const uint32_t reg : {ring.HeadRegister, ring.TailRegister}) {
+            jorsk_write(_VekJorskHw(handle), reg, ring.NextToUse);
+        }
+    }
+    const VEK_STATUS status = VekWriteMacRegister32(handle, JORSK_TX_CONTROL(queue),
+                                                    PutBits(control, JORSK_TX_CONTROL_PUSH, push));
+    if (status == VEK_SUCCESS) ring.Mode = push ? JORSK_PUSH_MODE : JORSK_PULL_MODE;
+    return VekTraceFailure(status, VEK_TRACE_TRANSMIT,
+                           "Error: Setting TX mode = %s on queue %d failed.\n", NameOfMode(mode),
+                           queue);
 }
 
 VEK_STATUS _VekJorskSetTxModeInAllQueues(VEK_ADAPTER_HANDLE handle, uint32_t mode) {

@@ -15,7 +15,7 @@ struct VEK_JORSK_TX_QUEUE {
     VEK_JORSK_TX_DESCRIPTOR* Ring;  // DMA memory; null: not allocated
     void* RingCopy;                 // as large as the ring; nothing uses it
     uint32_t DescriptorCount;
-    uint32_t Reserved;
+    uint32_t Mode;  // what the device was told, JORSK_PULL_MODE or JORSK_PUSH_MODE
     uint32_t NextToUse;
     uint32_t FreeCount;
     uint32_t HeadRegister;

@@ -176,6 +176,17 @@ TEST(JorskTraffic, FramesOfAllSizesTravel) {
     }
 }
 
+TEST(JorskTraffic, AModeThatIsChosenHoldsFromTheNextStartAndCostsNoFrame) {
+    LOOP_BENCH bench;
+    for (const uint32_t mode : {JORSK_PUSH_MODE, JORSK_PULL_MODE, JORSK_PUSH_MODE}) {
+        ASSERT_EQ(VekSetTxMode(bench.Handle, mode), VEK_SUCCESS);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 9, .Burst = 3});
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(_VekJorskGetQueueTxMode(bench.Handle, 0), mode);
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 9, .Burst = 3});
+    }
+}
+
 TEST(JorskTraffic, AFullRingRefusesUnderEveryMethod) {
     for (const uint32_t method : {0, 1, 2, 4}) {
         SCOPED_TRACE(method);

@@ -102,8 +102,7 @@ VEK_STATUS CountByHead(const VEK_JORSK_TX_QUEUE& ring, uint32_t found, uint32_t*
 VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) {
     const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
     // In push mode head and tail know nothing of what is in flight.
-    const uint32_t method =
-        handle->TransmitMode == JORSK_PULL_MODE ? handle->TransmitResourceMethod : 0;
+    const uint32_t method = ring.Mode == JORSK_PULL_MODE ? handle->TransmitResourceMethod : 0;
     uint32_t head = _VekOldestTransmitSlot(handle, queue);
     VEK_STATUS status = VEK_SUCCESS;
     if (method == JORSK_METHOD_HEAD_AND_TAIL) {
@@ -142,7 +141,7 @@ VEK_STATUS JorskPostDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue,
     const uint32_t index = ring.NextToUse;
     Put(ring, index, descriptor);
     ring.NextToUse = JorskNextIndex(ring, index);
-    if (handle->TransmitMode == JORSK_PULL_MODE) return VEK_SUCCESS;
+    if (ring.Mode == JORSK_PULL_MODE) return VEK_SUCCESS;
     const VEK_STATUS status = _VekJorskPushTransmitDescriptor(handle, queue, index, descriptor);
     if (status == VEK_SUCCESS) return status;
     // The device will not mark it, and the descriptor would be in flight for good.
@@ -152,8 +151,8 @@ VEK_STATUS JorskPostDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue,
 }
 
 VEK_STATUS JorskMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    if (handle->TransmitMode != JORSK_PULL_MODE) return VEK_SUCCESS;
     const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    if (ring.Mode != JORSK_PULL_MODE) return VEK_SUCCESS;
     return _VekWriteRepeatedMacRegister32(handle, ring.TailRegister, ring.NextToUse);
 }
 
@@ -252,7 +251,7 @@ VEK_STATUS _VekJorskWaitForTransmitCompletion(VEK_ADAPTER_HANDLE handle,
     const uint32_t next = ring.NextToUse;
     const uint32_t last = (next != 0 ? next : ring.DescriptorCount) - 1;
     // What is pushed moves neither head nor tail.
-    const bool by_head = handle->TransmitMode == JORSK_PULL_MODE &&
+    const bool by_head = ring.Mode == JORSK_PULL_MODE &&
                          handle->TransmitResourceMethod == JORSK_METHOD_HEAD_WRITEBACK;
     const bool sent = VekPoll(POLL_ORDER::PAUSE_BETWEEN_READS, polls, kCompletionPauseUs, [&] {
         // A tail register that missed its write would say that everything was sent.

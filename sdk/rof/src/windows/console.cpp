@@ -303,7 +303,7 @@ void RofStatusPrompt(const char* format, ...) {
 
 ROF_STATUS RofSaveScreen(ROF_SCREEN_CELL* screen) {
     if (screen == nullptr) return VEK_INVALID_PARAMETER;
-    std::copy_n(g_shadow, g_console.Rows * ROF_SCREEN_COLUMNS, screen);
+    std::ranges::copy(g_shadow, screen);  // the screen may have more rows when it is painted back
     return VEK_SUCCESS;
 }
 

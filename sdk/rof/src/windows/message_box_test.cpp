@@ -118,6 +118,20 @@ TEST_F(Box, OpensOverAnotherBoxOrANotice) {
     (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
+TEST_F(Box, GivesBackAScreenThatHasGrownMeanwhile) {
+    (void)RofSetScreenRows(true);
+    (void)RofRefreshScreen();
+    const std::string longer = console.Snapshot();
+    (void)RofSetScreenRows(false);
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { (void)RofSetScreenRows(true); }, nullptr);
+    console.Press(FunctionKey(1) + kEnter);
+    RofShowMessage("Done");
+    EXPECT_EQ(console.Snapshot(), longer);
+    (void)RofSetScreenRows(false);
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
+}
+
 TEST_F(Box, TriesOneErrorBoxWithoutMemory) {
     MachineFail(MACHINE_ALLOCATION, 1);
     console.Then([&] { EXPECT_TRUE(console.Shows("Memory allocation for GUI object failed!")); });

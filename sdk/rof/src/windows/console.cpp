@@ -42,8 +42,10 @@ CONSOLE_STATE g_console;
 ROF_SCREEN_CELL g_shadow[ROF_SCREEN_CELLS];  // what was printed, so that the console is never read
 volatile std::sig_atomic_t g_interrupted;
 
-void GiveColorsBack() {
-    if (g_console.WindowMode) RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
+void GiveLooksBack() {
+    if (!g_console.WindowMode) return;
+    RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
+    RofShowCursor(true);
 }
 
 void GiveModesBack() {
@@ -143,7 +145,7 @@ __attribute__((format(gnu_printf, 2, 0))) void UseStatusLine(STATUS_ACTION actio
 
 ROF_STATUS RofInitConsole(bool fifty_rows, bool window_mode) {
     if (g_console.Taken) {  // so that another start finds what the first one has found
-        GiveColorsBack();
+        GiveLooksBack();
         GiveModesBack();
     }
     g_console.WindowMode = window_mode;
@@ -164,10 +166,9 @@ ROF_STATUS RofInitWindowConsole(bool fifty_rows) { return RofInitConsole(fifty_r
 
 ROF_STATUS RofRestoreConsole(bool clear) {
     RofCatchInterrupts(false);
-    GiveColorsBack();
+    GiveLooksBack();
     if (clear) RofClearScreen();
     if (VekIsDebugLogFileOpen()) (void)VekCloseDebugLogFile();
-    if (g_console.WindowMode) RofShowCursor(true);
     GiveModesBack();
     return VEK_SUCCESS;
 }

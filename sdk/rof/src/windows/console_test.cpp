@@ -49,6 +49,10 @@ TEST(Console, IsTakenAndGivenBackAsFound) {
 
 TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     const COMPUTER computer;
+    ASSERT_EQ(RofInitWindowConsole(false), VEK_SUCCESS);
+    RofShowCursor(false);
+    ASSERT_EQ(RofInitConsole(false, false), VEK_SUCCESS);
+    EXPECT_TRUE(MachineConsole().CursorVisible);
     CONSOLE console(CONSOLE::PLAIN);
     EXPECT_EQ(RofSetCursorPos(0, 0), ROF_OUT_OF_RANGE);
     EXPECT_EQ(MachineConsole().OutputMode, 3u);

@@ -1,4 +1,5 @@
-// Every screen in every theme, with 25 and 50 rows: nothing is printed on a frame.
+// Every screen in every theme, with 25 and 50 rows: nothing is printed on a frame, and none keeps
+// the cursor hidden.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -136,6 +137,7 @@ TEST(Frames, StayWholeOnEveryScreen) {
             ShowBrowser(screens);
             ShowBoxes(screens);
             ShowViewers(screens, adapter.Handle);
+            EXPECT_TRUE(screens.Console.CursorIsVisible());
         }
     }
 }

@@ -140,6 +140,7 @@ void RunScreen(ROF_DEBUG_OUTPUTS* outputs, ROF_CONTROL* fields,
     InitButton(&f7, 22, "[F7]", RofOnDebugF7Button);
     InitFields(fields, categories, count, &f6, has_f7 ? &f7 : nullptr);
 
+    const ROF_KEPT_CURSOR cursor;
     (void)RofPaintBackground();
     RofDrawStyledWindow(0, 0, 23, kRightColumn, "[Debug Print Options]");
     DrawOutputs(*outputs);

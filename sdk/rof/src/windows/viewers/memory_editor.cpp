@@ -383,6 +383,7 @@ ROF_STATUS RunEditor(ROF_MEMORY_EDITOR* editor) {
     if (editor->AtEntry == nullptr || editor->Cells == nullptr) {
         return RofReport(ROF_ALLOCATION_FAILED);
     }
+    const ROF_KEPT_CURSOR cursor;
     memcpy(editor->AtEntry, editor->Buffer, BufferBytes(*editor));
     InitButtons(editor);
     DrawFrame(editor);

@@ -221,6 +221,7 @@ ROF_STATUS RunEditor(VEK_ADAPTER_HANDLE adapter, const EDITOR& editor) {
         RofTell("Memory Allocation Failed!");
         return RofReport(ROF_ALLOCATION_FAILED);
     }
+    const ROF_KEPT_CURSOR cursor;
     SetUpSelectors(&run);
     (void)RofPaintBackground();
     InitFields(&run);

@@ -140,6 +140,7 @@ ROF_STATUS RofRunRegisterScreen(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTER_E
                                 uint32_t count, const char* title, ROF_REGISTER_KIND kind,
                                 ROF_SCREEN_KEY* key, bool read_only) {
     if (rows == nullptr) return VEK_INVALID_PARAMETER;
+    const ROF_KEPT_CURSOR cursor;
     RofSetPendingEvent(ROF_EVENT_NONE);
     VEK_DEVICE_LOCATION location;
     const int32_t module = VekGetDeviceLocation(adapter, &location) == VEK_SUCCESS

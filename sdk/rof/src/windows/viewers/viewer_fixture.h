@@ -14,6 +14,7 @@
 // The selectors outlast a screen, but shall not outlast a test.
 struct VIEWER_CONSOLE : CONSOLE {
     VIEWER_CONSOLE() { RofRegisterSelectors() = {}; }
+    ~VIEWER_CONSOLE() { EXPECT_TRUE(Cursor() == (PLACE{0, 0}) && CursorIsVisible()); }
 };
 
 // Opens the popup of the present field, types over its digits and saves.

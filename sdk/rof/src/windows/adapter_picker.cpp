@@ -285,10 +285,10 @@ uint32_t RofRunPlainAdapterPicker(TULM_ADAPTER_LIST* adapters, uint32_t count) {
         char answer[kAnswerLength + 1] = "";
         RofEditLine(answer, kAnswerLength, ROF_CLASS_ANY, 0, false);
         const uint32_t number = RofIsDecimalString(answer) ? std::atoi(answer) : 0;
-        if (number >= 1 && number <= count) return number - 1;
-        if (strcmp(answer, "exit") == 0 || strcmp(answer, "quit") == 0) {
-            return RofReport(ROF_USER_EXIT);
-        }
+        const bool chosen = number >= 1 && number <= count;
+        if (!chosen && strcmp(answer, "exit") != 0 && strcmp(answer, "quit") != 0) continue;
+        std::printf("\n");  // the line editor does not echo Enter
+        return chosen ? number - 1 : RofReport(ROF_USER_EXIT);
     }
 }
 

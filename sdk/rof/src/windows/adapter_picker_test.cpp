@@ -166,7 +166,7 @@ TEST(Picker, AsksForANumberInPlainMode) {
     EXPECT_EQ(slot, 1);
     EXPECT_TRUE(printed.starts_with(" 01) Unsupported ")) << printed;
     EXPECT_TRUE(
-        printed.ends_with("1:00.0 \n" + prompt + "0" + prompt + "3" + prompt + "1x\b \b\b \b2"));
+        printed.ends_with("1:00.0 \n" + prompt + "0" + prompt + "3" + prompt + "1x\b \b\b \b2\n"));
     console.Press("1x\rquit\r");
     CONSOLE::PrintedBy([&] { slot = Pick(); });
     EXPECT_EQ(slot, kExit);

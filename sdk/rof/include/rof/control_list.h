@@ -102,7 +102,8 @@ ROF_STATUS RofSetListColors(ROF_CONTROL_LIST* list, bool full_screen, bool use_s
 ROF_STATUS RofSetListFrame(ROF_CONTROL_LIST* list, bool on, int32_t text, int32_t background);
 ROF_STATUS RofSetListPanel(ROF_CONTROL_LIST* list, bool on, int32_t text, int32_t background);
 
-// Keys of the whole list, in any case. The handler is given the index of the current item.
+// Keys of the whole list, in any case. The handler is given the index of the current item. One that
+// removes items has to end the run.
 ROF_STATUS RofAddListHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HANDLER* handler, char key,
                             void* context);
 ROF_STATUS RofAddListExtendedHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HANDLER* handler,

@@ -60,5 +60,16 @@ struct ROF_KEPT_CURSOR {
     const ROF_CURSOR Cursor = RofGetCursor();
 };
 
+// The same for the whole screen, with colours and cursor. Another one may be kept meanwhile.
+struct ROF_KEPT_SCREEN {
+    ROF_KEPT_SCREEN() { (void)RofSaveScreen(Cells); }
+    ROF_KEPT_SCREEN(const ROF_KEPT_SCREEN&) = delete;
+    ~ROF_KEPT_SCREEN() { (void)RofRestoreScreen(Cells); }
+
+    const ROF_KEPT_COLORS Colors;
+    const ROF_KEPT_CURSOR Cursor;
+    ROF_SCREEN_CELL Cells[ROF_SCREEN_CELLS];
+};
+
 // Returns a status of rof/status.h, with its text registered.
 ROF_STATUS RofReport(ROF_STATUS status);

@@ -105,13 +105,8 @@ int TextWidth(int longest, uint32_t kind, bool input) {
 }
 
 uint32_t ShowOverScreen(const char* text, uint32_t kind, uint32_t color_kind, char* buffer) {
-    const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
-    ROF_SCREEN_CELL screen[ROF_SCREEN_CELLS];  // a hot key may open another box over this one
-    (void)RofSaveScreen(screen);
-    const uint32_t result = RofShowBox(text, kind, color_kind, buffer != nullptr, buffer);
-    (void)RofRestoreScreen(screen);
-    return result;
+    const ROF_KEPT_SCREEN screen;  // a hot key may open another box over this one
+    return RofShowBox(text, kind, color_kind, buffer != nullptr, buffer);
 }
 
 __attribute__((format(gnu_printf, 2, 0))) void ShowFormatted(uint32_t color_kind,

@@ -15,11 +15,6 @@ constexpr int32_t kLabelWidth = 5;     // "Bin: "
 constexpr int32_t kLeastInnerWidth = 17;
 constexpr int32_t kLastInnerColumn = 78;
 
-// One for each popup, since the nibble editor opens over the binary popup.
-ROF_SCREEN_CELL under_hex_popup[ROF_SCREEN_CELLS];
-ROF_SCREEN_CELL under_binary_popup[ROF_SCREEN_CELLS];
-ROF_SCREEN_CELL under_nibble_editor[ROF_SCREEN_CELLS];
-
 char binary_text[kNibbleSpacing * kMostBinaryDigits];
 
 struct PLACE {
@@ -165,9 +160,7 @@ void StoreBoundValue(const ROF_CONTROL& field) {
 }  // namespace
 
 bool RofHexPopup(char* text, uint8_t width) {
-    const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
-    (void)RofSaveScreen(under_hex_popup);
+    const ROF_KEPT_SCREEN screen;
     ROF_CONTROL field;
     InitField(&field, ROF_CONTROL_HEX_ARROWS, width, text);
     FrameAtCursor(&field);
@@ -175,7 +168,6 @@ bool RofHexPopup(char* text, uint8_t width) {
         RofSetPendingEvent(ROF_EVENT_NONE);  // an Esc that ended an earlier screen
         RofRunControls(&field);
     } while (!MayEnd(&field));
-    (void)RofRestoreScreen(under_hex_popup);
     return HandOut(field, text);
 }
 
@@ -186,9 +178,7 @@ bool RofHexBinaryPopup(char* text, uint8_t width, int32_t field_kind) {
     const auto digits = static_cast<uint32_t>(strnlen(text, ROF_TEXT_SIZE - 1));
     ROF_CONTROL* controls = VekAllocate<ROF_CONTROL>(digits + 1);
     if (controls == nullptr) return false;
-    const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
-    (void)RofSaveScreen(under_binary_popup);
+    const ROF_KEPT_SCREEN screen;
 
     int32_t inner_width = kLabelWidth + kNibbleSpacing * digits;
     PLACE corner = CursorPlace();
@@ -210,7 +200,6 @@ bool RofHexBinaryPopup(char* text, uint8_t width, int32_t field_kind) {
     RunBinaryPopup(controls, digits);
 
     const bool saved = HandOut(field, text);
-    (void)RofRestoreScreen(under_binary_popup);
     VekFreeMemory(controls);
     return saved;
 }
@@ -233,9 +222,7 @@ void RofEditNibbleBits(ROF_CONTROL* nibble) {
     auto* owner = static_cast<ROF_CONTROL*>(nibble->SecondUserPointer);
     PadWithZeros(owner->Text, nibble->UserNumber + nibble->Value);
 
-    const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
-    (void)RofSaveScreen(under_nibble_editor);
+    const ROF_KEPT_SCREEN screen;
     ROF_CONTROL field;
     InitField(&field, ROF_CONTROL_BITS_ARROWS, nibble->Width, nibble->Text);
     FrameAtCursor(&field);
@@ -252,7 +239,6 @@ void RofEditNibbleBits(ROF_CONTROL* nibble) {
     }
     // After Esc too: without an event the popup would end, and save a half-edited value.
     RofSetPendingEvent(static_cast<uint16_t>(nibble->UserNumber));
-    (void)RofRestoreScreen(under_nibble_editor);
 }
 
 void RofEditBoundValue(ROF_CONTROL* field) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "rof/console.h"
+#include "rof/keyboard.h"
 #include "rof/screen_events.h"
 #include "windows/viewers/viewer_fixture.h"
 
@@ -60,6 +61,28 @@ TEST(ValuePopups, GiveWhatWasEnteredAndTheScreenBack) {
         EXPECT_STREQ(text, c.result ? c.result : c.text);
         EXPECT_EQ(RofGetPendingEvent(), ROF_EVENT_NONE);
         EXPECT_EQ(console.Snapshot(), before);
+    }
+}
+
+TEST(ValuePopups, OpenOverEachOther) {
+    using POPUP = bool (*)(char*, uint8_t);
+    for (POPUP popup : {RofHexPopup, RofEditHexBinary}) {
+        const COMPUTER computer;
+        CONSOLE console;
+        console.Scribble();
+        const std::string before = console.Snapshot();
+        const auto open_another = [](void* same) {
+            char text[ROF_TEXT_SIZE] = "00";
+            EXPECT_TRUE((*static_cast<POPUP*>(same))(text, 2));
+            EXPECT_STREQ(text, "F0");
+        };
+        (void)RofRegisterHotKey(ROF_KEY_F1, open_another, &popup);
+        console.Press("1" + FunctionKey(1) + "f" + kEnter + "2" + kEnter);
+        char text[ROF_TEXT_SIZE] = "0000";
+        EXPECT_TRUE(popup(text, 4));
+        EXPECT_STREQ(text, "1200");
+        EXPECT_EQ(console.Snapshot(), before);
+        (void)RofUnregisterHotKey(ROF_KEY_F1);
     }
 }
 

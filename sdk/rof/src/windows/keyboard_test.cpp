@@ -107,7 +107,9 @@ TEST_F(Keyboard, EditsALine) {
         {"no step over the end", "abc", 5, 1, true, "\b" + kRight + "%" + kPageUp, "ab%", "ab%  ",
          20},
         {"a gap is filled", "abcd", 5, 1, true, kLeft + kLeft + "\bX" + kHome, "aXcd", "aXcd ", 17},
-        {"a gap ends the text", "abcd", 5, 1, true, kLeft + "\b" + kDelete, "ab", "ab d ", 21},
+        {"no step over a gap", "abcd", 5, 1, true, kLeft + kLeft + "\b" + kRight + "X\r", "aXcd",
+         "aXcd ", 0},
+        {"a gap ends the text", "abcd", 5, 1, true, kLeft + "\b" + kDelete, "ab", "ab   ", 21},
         {"not in front", "a", 5, 0, true, kLeft + "\bHP" + kDown, "HP", "HP   ", 4},
     };
     for (const auto& c : cases) {

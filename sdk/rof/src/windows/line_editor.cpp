@@ -85,26 +85,28 @@ void Backspace(LINE* line) {
     line->Text[--line->Position] = '\0';
     if (!RofIsWindowMode()) return Echo("\b \b");
     if (line->ShowsPart) return ShowPart(*line);
-    RofPutSpaces(cursor.Row, cursor.Column - 1, 1);
+    // In the middle also what stands behind the gap, since the text ends there now.
+    RofPutSpaces(cursor.Row, cursor.Column - 1,
+                 std::max<int32_t>(line->Length - line->Position, 1));
     MoveCursor(cursor, -1);
 }
 
 void Type(LINE* line, char c) {
-    const char text[] = {c, '\0'};
-    if (RofIsWindowMode()) {
-        const PLACE cursor = Cursor();
-        RofPutText(cursor.Row, cursor.Column, text);
-        MoveCursor(cursor, 1);
-    } else {
-        Echo(text);
-    }
-    line->Text[line->Position++] = c;
+    char* typed = line->Text + line->Position++;
+    *typed = c;
     line->Length = std::max(line->Length, line->Position);
-    if (line->ShowsPart) ShowPart(*line);  // what stands behind a gap that this has filled
+    const char text[] = {c, '\0'};
+    if (!RofIsWindowMode()) return Echo(text);
+    if (line->ShowsPart) return ShowPart(*line);
+    const PLACE cursor = Cursor();
+    // With what stands behind a gap that this has filled.
+    RofPutCutText(cursor.Row, cursor.Column, line->Text + line->Length - typed, typed);
+    MoveCursor(cursor, 1);
 }
 
 void Step(LINE* line, int direction) {
     if (!RofIsWindowMode() || line->Position == (direction < 0 ? 0 : line->Length)) return;
+    if (direction > 0 && line->Text[line->Position] == '\0') return;  // a gap
     line->Position += direction;
     if (line->ShowsPart) return ShowPart(*line);
     MoveCursor(Cursor(), direction);

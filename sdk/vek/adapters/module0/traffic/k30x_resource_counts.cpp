@@ -45,7 +45,7 @@ uint32_t FindHeadByDoneBits(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL
 }
 
 VEK_STATUS FindHead(VEK_ADAPTER_HANDLE handle, const VEK_K30X_TX_CONTROL* control, uint32_t* head) {
-    if (handle->TransmitResourceMethod != K30X_METHOD_HEAD_WRITEBACK) {
+    if (control->writes_head == 0) {
         VekDebugPrint(VEK_TRACE_TRANSMIT, "Using Head/Tail position for TX resource count\n");
         *head = _VekReadRingRegister(handle, control->head_register);
         return *head < control->descriptor_count ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
@@ -67,7 +67,7 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) 
         method = K30X_METHOD_WRITEBACK;
     }
     uint32_t head = 0;
-    if (method == K30X_METHOD_WRITEBACK) {
+    if (method == K30X_METHOD_WRITEBACK && control->writes_head == 0) {
         head = FindHeadByDoneBits(handle, control, queue);
         *free = CountBetween(control->next_to_use, head, control->descriptor_count);
     } else {

@@ -14,7 +14,7 @@ struct VEK_K30X_TX_CONTROL {
     uint64_t ring_physical_address;
     VEK_K30X_DESCRIPTOR* ring;  // DMA memory; null: not allocated
     uint32_t descriptor_count;  // a multiple of 8
-    uint32_t reserved;
+    uint32_t writes_head;       // 1: the controller writes its head back
     uint32_t next_to_use;
     uint32_t free_count;     // as the last transmit found it
     uint32_t head_register;  // both 0 until the controller has been given this ring

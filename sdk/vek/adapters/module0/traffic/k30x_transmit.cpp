@@ -59,9 +59,7 @@ VEK_STATUS WaitUntilSent(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t pol
     const uint32_t last = K30xPreviousIndex(control, next);
     const bool sent = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
         // A tail register that missed its write would say that everything was sent.
-        if (handle->TransmitResourceMethod == K30X_METHOD_HEAD_WRITEBACK) {
-            return _VekReadWrittenHead(control->head_writeback) == next;
-        }
+        if (control->writes_head != 0) return _VekReadWrittenHead(control->head_writeback) == next;
         return (K30xReadDescriptor(&control->ring[last]).Word[3] & K30X_TX_DONE) != 0;
     });
     if (!sent) return VEK_TRANSMIT_TIMEOUT;

@@ -103,6 +103,20 @@ TEST(K30xTransmit, WaitingFramesKeepTheirBuffersUntilTheyHaveLeft) {
     }
 }
 
+TEST(K30xTransmit, ARunningQueueGoesOnAfterAChangeOfTheMethod) {
+    K30X_LOOP_BENCH bench(K30X_K366);
+    for (const uint32_t method : {4, 1}) {
+        ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+        for (uint32_t n = 0; n < 70; ++n) {  // more than once round the ring
+            const TEST_FRAME frame = TestFrame(64, n);
+            ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 64, 1, nullptr),
+                      VEK_SUCCESS);
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        }
+        UseMethod(bench, method);
+    }
+}
+
 TEST(K30xTransmit, PositionsOutsideTheRingAreNeverUsed) {
     const struct {
         uint32_t method, dead_register;

@@ -94,7 +94,7 @@ void WorkOutPatterns(VEK_ADAPTER_HANDLE handle, uint32_t control) {
 bool LacksPatterns(VEK_ADAPTER_HANDLE handle) {
     const dovra_hw* hw = _VekK30xHw(handle);
     return handle->MacType >= K30X_K300 && hw->phy.media_type == dovra_media_copper &&
-           hw->mac.ledctl_mode1 == hw->mac.ledctl_mode2;
+           hw->mac.ledctl_mode2 == 0;
 }
 
 void Blink(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint32_t interval_ms) {
@@ -168,9 +168,11 @@ VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
         return VEK_SUCCESS;
     }
     if (LacksPatterns(handle)) {
+        const VEK_INIT_FLAGS flags = handle->InitFlags;
         if (!HasNvm(handle)) SetUpNvm(handle);
         if (K30xIsChipset(handle->MacType)) (void)_VekK30xInitPhyParamsIfNeeded(handle);
         WorkOutPatterns(handle, _VekReadMacRegister32Value(handle, DOVRA_LEDCTL));
+        handle->InitFlags = flags;  // they decide whether a start resets the hardware
     }
     (void)(on != 0 ? dovra_led_on : dovra_led_off)(_VekK30xHw(handle));
     return VEK_SUCCESS;

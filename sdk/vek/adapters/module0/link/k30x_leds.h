@@ -6,9 +6,8 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// This and the next set the NVM up for an adapter that was opened without it.
 VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on);
-// A controller that blinks by itself
+// Sets the NVM up for an adapter that was opened without it. A controller that blinks by itself
 // keeps its own pace. VEK_INVALID_PARAMETER when either number is 0.
 VEK_STATUS _VekK30xBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds,
                                     uint32_t interval_ms);

@@ -237,6 +237,9 @@ TEST(K30xLed, IsSwitchedBeforeAnyStart) {
                 EXPECT_EQ(VekSetLed(bench.Handle, on), VEK_SUCCESS);
                 EXPECT_EQ(bench.Register(0xE00), on ? c.on : c.off);
             }
+            if (flags != 0) continue;
+            EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+            EXPECT_EQ(bench.Register(0xE00), c.on) << "opened so, it is started without a reset";
         }
     }
 }

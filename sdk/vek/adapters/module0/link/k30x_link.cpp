@@ -94,8 +94,8 @@ VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings, uin
     VekDebugPrint(VEK_TRACE_LINK, "Calling VekGetLinkState\n");
     (void)VekGetLinkState(handle, state);
     if (handle->MacType == K30X_K476) VekDelayMilliseconds(kK476SettleMs);
-    if (state->LinkEstablished == 0) return VEK_NO_LINK;
-    return applied ? VEK_SUCCESS : VEK_INVALID_HANDLE;
+    if (!applied) return VEK_INVALID_HANDLE;
+    return state->LinkEstablished != 0 ? VEK_SUCCESS : VEK_NO_LINK;
 }
 
 // ---- Link state

@@ -165,6 +165,7 @@ TEST(K30xLoopback, AModeThatThePortLacksIsReplacedOrRefused) {
         {VEK_DEVICE_K361_T1, "", 9, 0x20, false, 0, 0x20},
         {VEK_DEVICE_K302_F1, "", 2, 0x20, false, 2, 0x20},
         {VEK_DEVICE_K304_F1, "", 2, 0x20, false, 2, 0x20},
+        {VEK_DEVICE_K361_S1, "", 2, 0x20, false, 2, 0x20},
         {VEK_DEVICE_K366_S1, "", 2, 0x20, false, 2, 0x20},
         {VEK_DEVICE_K365_B1, "", 2, 0x20, true, 4, 0x2},
         {VEK_DEVICE_K461_B1, "", 2, 0x20, true, 4, 0x8},
@@ -180,6 +181,10 @@ TEST(K30xLoopback, AModeThatThePortLacksIsReplacedOrRefused) {
         EXPECT_EQ(settings.LoopbackMode, c.final_mode);
         EXPECT_EQ(settings.ForcedSpeedDuplex, c.final_speed);
         EXPECT_EQ(_VekK30xInterface(bench.Handle)->LoopbackMode, c.done ? c.final_mode : 0);
+        if (c.done) continue;
+        settings = Asking(c.mode, c.speed);
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_INVALID_HANDLE)
+            << "no link that will come";
     }
 }
 

@@ -47,18 +47,18 @@ constexpr uint32_t kModeEncrypt = 2;
 constexpr uint32_t kTcpOffloads = VEK_CAPABILITY_TSO | VEK_CAPABILITY_TCP_CHECKSUM;
 constexpr uint32_t kIpOffloads = kTcpOffloads | VEK_CAPABILITY_IPV4_CHECKSUM;
 
-// Whether any of these offloads that are on serves the packet.
-bool NeedsChecksumContext(uint32_t offloads, uint16_t packet) {
-    const auto serves = [&](uint32_t offload, uint16_t kinds) {
-        return (offloads & offload) && (packet & kinds);
-    };
-    return serves(kTcpOffloads, K30X_PACKET_TCP) ||
-           serves(VEK_CAPABILITY_SCTP_TX_CRC, K30X_PACKET_TCP | K30X_PACKET_UDP) ||
-           serves(VEK_CAPABILITY_IPV4_CHECKSUM, K30X_PACKET_IPV4);
-}
-
-// The kinds of a packet are the same for SCTP and for TCP in a tunnel of UDP.
 bool IsTcp(const VEK_ADAPTER_CONFIGURATION& layout) { return layout.L4Protocol == kProtocolTcp; }
+bool IsSctp(const VEK_ADAPTER_CONFIGURATION& layout) { return layout.L4Protocol == kProtocolSctp; }
+
+// The checksums and the segmentation that are on and serve the packet. Its kinds are the same for
+// SCTP and for TCP in a tunnel of UDP.
+uint32_t ChecksumOffloadsFor(VEK_ADAPTER_HANDLE handle) {
+    const VEK_ADAPTER_CONFIGURATION& layout = handle->Configuration;
+    uint32_t serving = layout.Packet & K30X_PACKET_IPV4 ? VEK_CAPABILITY_IPV4_CHECKSUM : 0;
+    if (IsTcp(layout)) serving |= kTcpOffloads;
+    if (IsSctp(layout)) serving |= VEK_CAPABILITY_SCTP_TX_CRC;
+    return handle->EnabledOffloads & serving;
+}
 
 void DescribeHeaders(const VEK_ADAPTER_CONFIGURATION& layout, VEK_K30X_DESCRIPTOR* context) {
     uint32_t* word = context->Word;
@@ -89,12 +89,14 @@ void SetupAdvancedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
                             VEK_K30X_DESCRIPTOR* data, VEK_K30X_DESCRIPTOR* context) {
     data->Word[2] |= K30X_TX_INSERT_CRC;
     if ((offloads & kIpOffloads) && layout.Ipv4 == 1) data->Word[3] |= DATA_IP_CHECKSUM;
-    if (layout.Packet & (K30X_PACKET_TCP | K30X_PACKET_UDP)) {
+    // Those of TCP and UDP come with IP's too.
+    if ((layout.Packet & (K30X_PACKET_TCP | K30X_PACKET_UDP)) &&
+        (!IsSctp(layout) || (offloads & VEK_CAPABILITY_SCTP_TX_CRC))) {
         data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
     }
     DescribeHeaders(layout, context);
-    context->Word[2] = PutBits(context->Word[2], ADVANCED_SCTP, layout.L4Protocol == kProtocolSctp);
-    if ((offloads & VEK_CAPABILITY_TSO) && IsTcp(layout)) {
+    context->Word[2] = PutBits(context->Word[2], ADVANCED_SCTP, IsSctp(layout));
+    if (offloads & VEK_CAPABILITY_TSO) {
         data->Word[2] |= K30X_TX_ADVANCED_SEGMENT;
         data->Word[3] = PutBits(data->Word[3], K30X_TX_PAYLOAD_LENGTH, layout.PayloadLength);
         context->Word[3] |= SegmentationWord(layout, layout.L4HeaderLength);
@@ -109,7 +111,7 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
     data->Word[2] |=
         K30X_TX_EXTENDED_DATA | K30X_TX_REPORT_STATUS | K30X_TX_INSERT_CRC | K30X_TX_END_OF_PACKET;
     if (layout.Ipv4 == 1) data->Word[3] |= DATA_IP_CHECKSUM;
-    if ((offloads & kTcpOffloads) && IsTcp(layout)) data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
+    if (offloads & kTcpOffloads) data->Word[3] |= DATA_TRANSPORT_CHECKSUM;
 
     const uint32_t ip_end = layout.MacHeaderLength + layout.IpHeaderLength;
     const uint32_t ip_checksum = layout.MacHeaderLength + layout.Reserved2;
@@ -121,7 +123,7 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
     word[2] = PutBits(word[2], EXTENDED_IPV4, layout.Ipv4 == 1);
     word[2] = PutBits(word[2], EXTENDED_TCP, IsTcp(layout));
     word[2] |= K30X_TX_EXTENDED_CONTEXT;
-    if ((offloads & VEK_CAPABILITY_TSO) && IsTcp(layout)) {
+    if (offloads & VEK_CAPABILITY_TSO) {
         data->Word[2] |= K30X_TX_EXTENDED_SEGMENT;
         word[2] |= K30X_TX_EXTENDED_SEGMENT | layout.PayloadLength;
         word[3] |= SegmentationWord(layout, ip_end + layout.L4HeaderLength);
@@ -191,7 +193,7 @@ VEK_STATUS _VekK30xSetupOffloadDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t q
     }
     const uint32_t offloads = handle->EnabledOffloads;
     VEK_STATUS status = VEK_SUCCESS;
-    if (NeedsChecksumContext(offloads, handle->Configuration.Packet)) {
+    if (ChecksumOffloadsFor(handle) != 0) {
         status = _VekK30xSetupChecksumContext(handle, data, context, context_needed);
     }
     if ((offloads & VEK_CAPABILITY_LINKSEC) && handle->LinkSecActive != 0) {
@@ -211,9 +213,9 @@ VEK_STATUS _VekK30xSetupOffloadDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t q
 VEK_STATUS _VekK30xSetupChecksumContext(VEK_ADAPTER_HANDLE handle, VEK_K30X_DESCRIPTOR* data,
                                         VEK_K30X_DESCRIPTOR* context, bool* context_needed) {
     if (K30xHasAdvancedDescriptors(handle->MacType)) {
-        SetupAdvancedChecksums(handle->Configuration, handle->EnabledOffloads, data, context);
+        SetupAdvancedChecksums(handle->Configuration, ChecksumOffloadsFor(handle), data, context);
     } else if (K30xHasExtendedDescriptors(handle->MacType)) {
-        SetupExtendedChecksums(handle->Configuration, handle->EnabledOffloads, data, context);
+        SetupExtendedChecksums(handle->Configuration, ChecksumOffloadsFor(handle), data, context);
     } else {
         return VEK_NOT_IMPLEMENTED;
     }

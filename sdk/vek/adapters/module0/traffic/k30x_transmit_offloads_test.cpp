@@ -44,7 +44,7 @@ TEST(K30xTransmitOffloads, ChecksumsOnTheWireAreRight) {
     } cases[] = {
         {K30X_K361, 1, 0x5, 6},         {K30X_K390, 2, 0x5, 6},         {K30X_K365, 1, 0x5, 6},
         {K30X_K366, 0, 0x1, 17},        {K30X_K461, 0, 0x21'0001, 132}, {K30X_K366, 0, 0x1, 1},
-        {K30X_K330, 0, 0x20'2000, 132}, {K30X_K330, 0, 0x2005, 17},
+        {K30X_K330, 0, 0x20'2001, 132}, {K30X_K330, 0, 0x2005, 17},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
@@ -115,13 +115,16 @@ TEST(K30xTransmitOffloads, EachOffloadMarksItsDescriptors) {
          {0x0021'180E, 0x2822, 0x2200'0000, 0}},
         {"extended segments are not for SCTP",
          K30X_K361,
-         0x2000,
+         0x2001,
          132,
          0x2B10'0000,
          0x100,
          {0x0021'180E, 0x2822, 0x2200'0000, 0}},
         {"SCTP alone", K30X_K330, 0x20'0000, 132, 0x0200'0000, 0x200, {0x1C14, 0, 0x2020'1400, 0}},
+        {"IP without SCTP", K30X_K366, 0x1, 132, 0x0200'0000, 0x100, {0x1C14, 0, 0x2020'1400, 0}},
         {"TCP's checksum is not for UDP", K30X_K330, 0x4, 17, 0, 0},
+        {"nor for SCTP", K30X_K330, 0x2004, 132, 0, 0},
+        {"SCTP's is not for TCP", K30X_K330, 0x20'0000, 6, 0, 0},
         {"IP's is, also beside TCP's",
          K30X_K361,
          0x2005,

@@ -65,7 +65,8 @@ VEK_STATUS _VekK30xSetPhyLineLoopbackBit(VEK_ADAPTER_HANDLE handle, uint8_t enab
 void _VekK30xSetupExternalLoopbackPhyType3(VEK_ADAPTER_HANDLE handle) {
     _VekK30xPlay(handle, {
                              MacWrite(DOVRA_CTRL, DOVRA_CTRL_SET_LINK_UP),
-                             MacWrite(DOVRA_RCTL, 0x803E),
+                             // Size and form of the receive buffers stay.
+                             MacChange(DOVRA_RCTL, K30X_RCTL_LOOPBACK, 0x803E),
                              MacWrite(DOVRA_CTRL_EXT, 0xDD0),
                          });
     ForceGigabitMaster(handle);

@@ -42,6 +42,19 @@ TEST(K30xTraffic, TenThousandFramesArriveWithEveryDescriptorAndMethod) {
     }
 }
 
+TEST(K30xTraffic, AnExternalLoopbackChangesNoFrame) {
+    for (const VEK_MAC_TYPE index : {K30X_K301, K30X_K361}) {
+        SCOPED_TRACE(index);
+        K30X_WIRE_BENCH bench(index);
+        VEK_LINK_SETTINGS settings = {};
+        ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        settings.LoopbackMode = VEK_LOOPBACK_EXTERNAL;
+        settings.ForcedSpeedDuplex = VEK_SPEED_1G;
+        ASSERT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+        ExpectFramesTravel(bench.Peer, bench.Handle, {.Frames = 50, .Largest = 4000});
+    }
+}
+
 TEST(K30xTraffic, FramesTravelThroughTheDriverToo) {
     K30X_BENCH bench(K30xDeviceOf(K30X_K475));
     VekDisableMapToUser();

@@ -203,7 +203,9 @@ VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
 VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     if (adapter == nullptr || settings == nullptr) return VEK_INVALID_PARAMETER;
     *settings = {};
-    return CallSlot(adapter, &SLOTS::GetDefaultLinkSettings, settings);
+    const VEK_STATUS status = CallSlot(adapter, &SLOTS::GetDefaultLinkSettings, settings);
+    if (settings->AutoNegAdvertisedFlowControl == 0) KeepFlowControl(adapter, settings);
+    return status;
 }
 
 void _TulmSelectTestQueue(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters,

@@ -21,7 +21,7 @@ TULM_ADAPTER_OPERATION _TulmAllocatePacketContext;
 // Only a failure to set the offloads shows in the result, as VEK_INVALID_PARAMETER.
 VEK_STATUS _TulmStartAdapterForTest(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                     VEK_LINK_SETTINGS* settings, bool enable_units);
-// The family's defaults for tests.
+// The family's defaults for tests. The port keeps its flow control if they name none.
 VEK_STATUS _TulmGetTestLinkSettings(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings);
 
 // Gives the adapter's progress callback its turn, if that is due. Tests call it between packets.

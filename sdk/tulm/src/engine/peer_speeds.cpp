@@ -131,8 +131,10 @@ bool _TulmLinkBothAdaptersAtSpeed(TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE*
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Resetting both adapters\n");
         (void)VekResetAdapter(adapter->VekHandle);
         (void)VekResetAdapter(peer->VekHandle);
-        ApplyLinkSettings(adapter, settings);
-        ApplyLinkSettings(peer, settings);
+        for (const TULM_ADAPTER_NODE* station : {adapter, peer}) {
+            KeepFlowControl(station, settings);
+            ApplyLinkSettings(station, settings);
+        }
         if (TulmWaitForValidLink(adapter, stop, 0) && TulmWaitForValidLink(peer, stop, 0))
             return true;
         VekDebugPrint(

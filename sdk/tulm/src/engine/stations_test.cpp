@@ -209,6 +209,24 @@ TEST(PeerTest, RetriesAMissingPacketButNotADamagedOne) {
     }
 }
 
+TEST(PeerTest, LeavesEachPortItsFlowControl) {
+    ENGINE_BENCH bench("brenq", 2);
+    MachineConnect(bench.Devices[0], bench.Devices[1]);
+    constexpr uint32_t kOwn[] = {VEK_FLOW_CONTROL_BOTH, VEK_FLOW_CONTROL_NONE};
+    VEK_LINK_SETTINGS settings{};
+    for (const uint32_t i : {0, 1}) {
+        ASSERT_EQ(VekGetLinkSettings(bench.Adapters[i]->VekHandle, &settings), VEK_SUCCESS);
+        settings.AutoNegAdvertisedFlowControl = kOwn[i];
+        ASSERT_EQ(VekResetLink(bench.Adapters[i]->VekHandle, &settings, nullptr), VEK_SUCCESS);
+    }
+    EXPECT_TRUE(
+        _TulmLinkBothAdaptersAtSpeed(bench.Adapters[0], bench.Adapters[1], &settings, &bench.Stop));
+    for (const uint32_t i : {0, 1}) {
+        ASSERT_EQ(VekGetLinkSettings(bench.Adapters[i]->VekHandle, &settings), VEK_SUCCESS);
+        EXPECT_EQ(settings.AutoNegAdvertisedFlowControl, kOwn[i]);
+    }
+}
+
 TEST(CommandedTransmit, SendsWhatWasAskedForWithTheStopCommandLast) {
     for (const uint32_t asked : {4, 0}) {
         ENGINE_BENCH bench;

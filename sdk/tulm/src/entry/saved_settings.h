@@ -10,6 +10,13 @@ inline VEK_STATUS ReadLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SE
     return VekGetLinkSettings(adapter->VekHandle, settings);
 }
 
+// For link settings that a test makes up: the port goes on with its own flow control.
+inline void KeepFlowControl(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
+    VEK_LINK_SETTINGS own;
+    (void)ReadLinkSettings(adapter, &own);
+    settings->AutoNegAdvertisedFlowControl = own.AutoNegAdvertisedFlowControl;
+}
+
 // Nothing happens for null. A link that does not come up shows in the test that follows.
 inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);

@@ -3,6 +3,8 @@
 #include <span>
 
 #include "tulm/tests.h"
+#include "vek/link.h"
+#include "vek/operations.h"
 
 BRENQ_DIAGNOSTICS_BENCH::BRENQ_DIAGNOSTICS_BENCH(const std::string& settings)
     : ENGINE_BENCH("brenq " + settings, 1, "",
@@ -13,6 +15,10 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
     uint32_t count = TULM_MAX_TESTS;
     RequireSuccess(TulmGetSupportedTests(Adapter, &count, tests), "listing the tests");
     const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 100, 100, 100};
+    VEK_LINK_SETTINGS settings;
+    RequireSuccess(VekGetLinkSettings(Handle, &settings), "reading the link settings");
+    settings.AutoNegAdvertisedFlowControl = VEK_FLOW_CONTROL_BOTH;
+    RequireSuccess(VekResetLink(Handle, &settings, nullptr), "switching flow control on");
     std::string failures;
     for (const uint32_t test : std::span(tests, count)) {
         if (test == TULM_TEST_NETWORK) ConnectResponder();
@@ -24,6 +30,10 @@ std::string BRENQ_DIAGNOSTICS_BENCH::RunWholeList() {
             failures += std::to_string(test) + ": " + VekDescribeStatus(status) + "\n";
         if (!HasLink() || !ReachesStation())
             failures += std::to_string(test) + ": leaves the port cut off\n";
+        VEK_LINK_STATE state{};
+        RequireSuccess(VekGetLinkState(Handle, &state), "asking for the link");
+        if (state.LinkFlowControl != VEK_FLOW_CONTROL_BOTH)
+            failures += std::to_string(test) + ": leaves the port without flow control\n";
     }
     return failures;
 }

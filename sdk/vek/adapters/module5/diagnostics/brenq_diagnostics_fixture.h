@@ -9,7 +9,7 @@ struct BRENQ_DIAGNOSTICS_BENCH : ENGINE_BENCH {
     explicit BRENQ_DIAGNOSTICS_BENCH(const std::string& settings = "");
 
     // Runs every test of the adapter's list; the network test gets a station that answers. Gives a
-    // line for each that failed or left the port without link or in a loopback.
+    // line for each that failed or left the port without link or flow control, or in a loopback.
     std::string RunWholeList();
 
 private:

@@ -95,7 +95,8 @@ brenq_hmc_obj_txq TransmitContext(VEK_ADAPTER_HANDLE handle, const brenq_queue_r
     context.new_context = 1;
     context.ring_base = ring.ring_physical / BRENQ_CONTEXT_UNIT;
     context.queue_length = static_cast<uint16_t>(ring.count);
-    context.time_sync = 1;  // stamping may be switched on while the queue is in use
+    // Whether enabled or not: stamping may be switched on while the queue is in use.
+    context.time_sync = VekIsCapabilitySupported(handle, VEK_CAPABILITY_TIME_SYNC);
     context.queue_set_handle =
         _VekBrenqInterface(handle)->MainVsi.properties.first_queue_set_handle;
     context.flag_28 = context.flag_29 = 1;

@@ -230,13 +230,6 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     return VEK_SUCCESS;
 }
 
-// The default settings of the diagnostics leave out the record's size. They don't name a flow
-// control either, and no test may take the port's away.
-bool NamesFlowControl(const VEK_LINK_SETTINGS* settings) {
-    return settings != nullptr &&
-           (settings->Size != 0 || settings->AutoNegAdvertisedFlowControl != VEK_FLOW_CONTROL_NONE);
-}
-
 VEK_STATUS ResetFpgaLink(VEK_ADAPTER_HANDLE handle, uint32_t loopback) {
     if (loopback == VEK_LINK_SETTING_UNUSED || _VekBrenqSetLoopbackMode(handle, loopback)) {
         return VEK_SUCCESS;
@@ -253,7 +246,6 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     const uint32_t old_flow_control = handle->LinkSettings.AutoNegAdvertisedFlowControl;
     if (new_settings != nullptr) {
         handle->LinkSettings = *new_settings;
-        handle->LinkSettings.Size = sizeof *new_settings;
         handle->LinkSettings.AutoNegAdvertisedFlowControl = old_flow_control;
         TraceSettings(VEK_TRACE_LINK, "VekBrenqResetLink - New specified settings:\n",
                       *new_settings);
@@ -270,9 +262,9 @@ VEK_STATUS ResetRealLink(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS* new
     }
 
     // A function of a partitioned port may still loop its own frames back.
-    const VEK_STATUS status = ConfigurePhy(handle, NamesFlowControl(new_settings)
-                                                       ? new_settings->AutoNegAdvertisedFlowControl
-                                                       : old_flow_control);
+    const VEK_STATUS status =
+        ConfigurePhy(handle, new_settings != nullptr ? new_settings->AutoNegAdvertisedFlowControl
+                                                     : old_flow_control);
     if (status != VEK_SUCCESS && status != VEK_NOT_SUPPORTED_IN_MODE) return status;
     if (loopback == VEK_LINK_SETTING_UNUSED) return status;
     // A failed query may have hidden a loopback that is still to be left, and the state shows only

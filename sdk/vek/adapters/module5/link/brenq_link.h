@@ -20,9 +20,8 @@ VEK_STATUS _VekBrenqGetPhyAutonegotiationMode(VEK_ADAPTER_HANDLE handle, uint32_
 uint8_t _VekBrenqCheckLinkStatusEvent(VEK_ADAPTER_HANDLE handle);
 
 // Stores the settings (null: keeps the stored ones) and applies them, also speeds that the PHY
-// lacks. A flow control that differs from the stored one replaces what the PHY advertises; a record
-// without its size and flow control keeps both. It does not wait for the link. `state` may be null,
-// and is filled after a failure too.
+// lacks. Only a flow control that differs from the stored one replaces what the PHY advertises. It
+// does not wait for the link. `state` may be null, and is filled after a failure too.
 VEK_STATUS _VekBrenqResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                               VEK_LINK_STATE* state);
 VEK_STATUS _VekBrenqGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);

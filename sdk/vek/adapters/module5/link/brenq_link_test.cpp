@@ -235,19 +235,16 @@ TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
     bench.Link.Configured.Abilities = 0x13;
     ModelSetRegister(bench.Device, kTransmitPause, 0x08);
     ASSERT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_SUCCESS);
-    constexpr uint32_t kSize = sizeof(VEK_LINK_SETTINGS);
     const struct {
-        uint32_t size, flow_control, advertised;
+        uint32_t flow_control, advertised;
         bool refused;
     } steps[] = {
-        {kSize, 0, 3, false}, {kSize, 1, 1, false}, {kSize, 3, 3, false}, {0, 0, 3, false},
-        {kSize, 2, 3, true},  {kSize, 2, 2, false}, {kSize, 0, 2, true},  {kSize, 0, 0, false},
-        {0, 3, 3, false},     {kSize, 0, 0, false}, {kSize, 0, 0, false},
+        {0, 3, false}, {1, 1, false}, {3, 3, false}, {2, 3, true},  {2, 2, false},
+        {0, 2, true},  {0, 0, false}, {3, 3, false}, {0, 0, false}, {0, 0, false},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
         BrenqModelAnswer(bench.Device, 0x0601, BRENQ_MODEL_BROKEN, step.refused);
-        bench.Settings.Size = step.size;
         bench.Settings.AutoNegAdvertisedFlowControl = step.flow_control;
         EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr),
                   step.refused ? VEK_ADAPTER_RESET_FAILED : VEK_SUCCESS);

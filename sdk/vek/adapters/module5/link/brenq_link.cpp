@@ -215,6 +215,7 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     if (!_VekBrenqReadPhyConfiguration(handle, &config)) return VEK_ADAPTER_RESET_FAILED;
 
     const uint32_t speeds = RequestedSpeeds(settings, supported);
+    if (_VekBrenqRefusesLinkSettings(handle)) return VEK_NOT_SUPPORTED_IN_MODE;
     constexpr uint8_t kPause = BRENQ_PHY_PAUSE_RECEIVE | BRENQ_PHY_PAUSE_TRANSMIT;
     if (flow_control != settings.AutoNegAdvertisedFlowControl) config.abilities &= ~kPause;
     config.abilities |= PauseAbilities(flow_control);
@@ -223,7 +224,6 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     config.abilities =
         NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
     config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
-    if (_VekBrenqRefusesLinkSettings(handle)) return VEK_NOT_SUPPORTED_IN_MODE;
     _VekBrenqOfferTypesForSpeeds(handle, &config);
     if (!_VekBrenqApplyPhyConfiguration(handle, config)) return VEK_ADAPTER_RESET_FAILED;
     settings.AutoNegAdvertisedFlowControl = flow_control;

@@ -299,7 +299,10 @@ TEST(BrenqLink, APartitionedPortKeepsItsPhyButLoopsBack) {
     EXPECT_EQ(bench.State().LoopbackMode, 0u);
 
     _VekBrenqHw(bench.Handle)->device_capabilities.flex10_enabled = true;
-    EXPECT_EQ(VekResetLink(bench.Handle, nullptr, nullptr), VEK_NOT_SUPPORTED_IN_MODE);
+    ModelSetRegister(bench.Device, kTransmitPause, 0x10);
+    bench.Settings.AutoNegAdvertisedFlowControl = VEK_FLOW_CONTROL_BOTH;
+    EXPECT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_NOT_SUPPORTED_IN_MODE);
+    EXPECT_EQ(ModelRegister(bench.Device, kTransmitPause), 0x10u);
     EXPECT_EQ(bench.State().LoopbackMode, 1u);
     EXPECT_EQ(VekSetLinkMode(bench.Handle, 31), VEK_NOT_SUPPORTED_IN_MODE);
 }

@@ -297,6 +297,8 @@ VEK_STATUS _VekBrenqReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     if (_VekBrenqInterface(handle) == nullptr) return VEK_SUCCESS;
     _VekBrenqTakeDownVirtualFunctions(handle);
+    // The next program would receive nothing.
+    if (_VekBrenqInterface(handle)->LineLooped) (void)VekSetLineLoopback(handle, 0);
     if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0) StopTraffic(handle);
     TearDown(handle);
     return VEK_SUCCESS;

@@ -23,5 +23,5 @@ bool _VekBrenqSetLoopbackModeMac(VEK_ADAPTER_HANDLE handle, bool enable);
 // An FPGA board has the MAC loopback only.
 bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 
-// The other way round: with `enable` 1, what arrives from the wire is sent back.
+// The other way round: with `enable` 1, what arrives from the wire is sent back, until the release.
 VEK_STATUS _VekBrenqSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);

@@ -312,14 +312,21 @@ TEST(BrenqLoopback, TheDwqlPhysOwnLoopbackNeedsNoCable) {
     EXPECT_EQ(ModelRegister(bench.Device, kMacSetup), 0x8000'0404u);
 }
 
-TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBack) {
+TEST(BrenqLoopback, TheLineLoopbackSendsThePeersFramesBackUntilTheRelease) {
     BRENQ_PAIR_BENCH bench;
-    ASSERT_EQ(VekSetLineLoopback(bench.Peer, 1), VEK_SUCCESS);
-    EXPECT_TRUE(ComesBack(bench.Handle));
-    EXPECT_TRUE(ReceiveTestFrame(bench.Peer).empty());
-    ASSERT_EQ(VekSetLineLoopback(bench.Peer, 0), VEK_SUCCESS);
-    EXPECT_FALSE(ComesBack(bench.Handle));
-    EXPECT_FALSE(ReceiveTestFrame(bench.Peer).empty());
+    for (const bool release : {false, true}) {
+        ASSERT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_SUCCESS);
+        EXPECT_TRUE(ComesBack(bench.Peer));
+        EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+        if (release) {
+            ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+            StartTraffic(bench.Handle);
+        } else {
+            ASSERT_EQ(VekSetLineLoopback(bench.Handle, 0), VEK_SUCCESS);
+        }
+        EXPECT_FALSE(ComesBack(bench.Peer));
+        EXPECT_FALSE(ReceiveTestFrame(bench.Handle).empty());
+    }
 }
 
 }  // namespace

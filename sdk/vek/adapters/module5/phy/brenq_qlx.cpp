@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "adapter.h"
+#include "module5/brenq_adapter.h"
 #include "module5/phy/brenq_phy.h"
 #include "module5/phy/brenq_qlx_access.h"
 #include "vek/link.h"
@@ -380,6 +381,7 @@ VEK_STATUS _VekBrenqQlxClearStatiscs(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekBrenqQlxSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    _VekBrenqInterface(handle)->LineLooped = enable != 0;
     return QlxUpdate(handle, LINE_LOOPBACK, LINE_LOOPBACK_LANES,
                      enable ? MaxBits(LINE_LOOPBACK_LANES) : 0);
 }

@@ -221,9 +221,13 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     config.abilities |= PauseAbilities(flow_control);
     const bool wanted = flow_control != VEK_FLOW_CONTROL_NONE;
     if (wanted || (config.abilities & kPause) == 0) SetMacFlowControl(handle, wanted);
-    config.abilities =
-        NegotiationAbilities(*_VekBrenqHw(handle), settings.AutoNegEnabled == 1, config.abilities);
-    config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
+    // An adapter that was opened without its queues begins with settings that are not in use.
+    bool negotiate = (config.abilities & BRENQ_PHY_AUTONEGOTIATION) != 0;
+    if (speeds != VEK_LINK_SETTING_UNUSED) {
+        negotiate = settings.AutoNegEnabled == 1;
+        config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
+    }
+    config.abilities = NegotiationAbilities(*_VekBrenqHw(handle), negotiate, config.abilities);
     _VekBrenqOfferTypesForSpeeds(handle, &config);
     if (!_VekBrenqApplyPhyConfiguration(handle, config)) return VEK_ADAPTER_RESET_FAILED;
     settings.AutoNegAdvertisedFlowControl = flow_control;

@@ -254,6 +254,20 @@ TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
     }
 }
 
+TEST(BrenqLink, AResetWithSettingsThatAreNotInUseKeepsSpeedsAndNegotiation) {
+    LINK_BENCH bench("", VEK_INIT_EXCLUSIVE);
+    bench.Link.Configured.Speeds = 0x08;
+    for (VEK_LINK_SETTINGS* settings :
+         {&bench.Settings, static_cast<VEK_LINK_SETTINGS*>(nullptr)}) {
+        for (const uint8_t abilities : {0x18, 0x08}) {
+            bench.Link.Configured.Abilities = abilities;
+            ASSERT_EQ(VekResetLink(bench.Handle, settings, nullptr), VEK_SUCCESS);
+            EXPECT_EQ(bench.Link.Configured.Abilities, abilities);
+            EXPECT_EQ(bench.Link.Configured.Speeds, 0x08);
+        }
+    }
+}
+
 TEST(BrenqLink, AResetEntersKeepsAndLeavesALoopback) {
     const struct {
         uint32_t asked;

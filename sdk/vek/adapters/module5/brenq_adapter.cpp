@@ -15,7 +15,6 @@
 #include "module5/traffic/brenq_filters.h"
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
-#include "module5/traffic/brenq_rss.h"
 #include "module5/virtual/brenq_virtual_function.h"
 #include "vek/os.h"
 
@@ -204,8 +203,8 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
         !_VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE)) {
         _VekBrenqSetLoopbackMode(handle, VEK_LOOPBACK_NONE);
     }
-    // Both outlive the release, too, and the next program would miss frames.
-    if (VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS)) (void)_VekBrenqSetupRss(handle, 0);
+    // Both outlive the release, too: the next program would miss frames, and find old time stamps.
+    (void)VekSetChecksumOffload(handle, 0);
     _VekBrenqEndVlanFiltering(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);

@@ -56,6 +56,12 @@ TEST(BrenqTimeSync, EventMessagesAreStampedAndEachStampIsGivenOnce) {
     ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
     EXPECT_EQ(VekGetTxTimestamp(handle, &stamp), VEK_NO_TIMESTAMP);
     EXPECT_EQ(VekGetRxTimestamp(handle, &stamp), VEK_NO_TIMESTAMP);
+
+    ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(handle, sync), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+    EXPECT_EQ(VekGetTxTimestamp(bench.Handle, &stamp), VEK_NO_TIMESTAMP);
+    EXPECT_EQ(VekGetRxTimestamp(bench.Handle, &stamp), VEK_NO_TIMESTAMP);
 }
 
 TEST(BrenqTimeSync, TheClockJumpsByOffsetsOfEverySize) {

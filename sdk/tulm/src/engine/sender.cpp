@@ -82,7 +82,7 @@ bool Stream(PACKET_SOURCE source, const RUN_COUNT& count, uint8_t* frame,
         CountEchoes(adapter, frame);
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    return !IsStopped(stop);
+    return count.HasSentEnough();
 }
 
 }  // namespace

@@ -58,6 +58,7 @@ TEST(Sender, CountsTheEchoesOfItsOwnRunAlsoWhenTheyComeLater) {
     });
     bench.OnProgress([&] {
         for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Echo(frame);
+        if (bench.Counts() == "10 10 0 0") bench.Stop = TULM_STOP;  // too late to fail the test
     });
     const auto send = [&] {
         return TulmTestSender(bench.Adapter, 10, nullptr, 0, nullptr, &bench.Stop);

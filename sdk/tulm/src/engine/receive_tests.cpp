@@ -119,6 +119,7 @@ VEK_STATUS _TulmGenericTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
 
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
+    DropWaitingFrames(adapter);
     const RUN_COUNT count(adapter, parameters);
     PACKET_SOURCE source{adapter, parameters, destination, 0, nullptr, packet};
     VEK_STATUS status = VEK_SUCCESS, failure = VEK_INVALID_PARAMETER;

@@ -237,6 +237,7 @@ TEST(BridgeWait, FindsOnlyTheBridgeGroup) {
 TEST(ReceiveDump, PrintsTheFirstWrongFrameAsFarAsItGoes) {
     for (const uint32_t damaged : {50, 12}) {  // the second is the length field
         ENGINE_BENCH bench;
+        bench.Inject(TestFrame(100));  // left by an earlier test
         TULM_TXRX_PARAMETERS parameters{};
         parameters.MinRandomPacketSize = parameters.MaxRandomPacketSize = 114;
         MachineCorruptFrame(bench.Device, 3, damaged, true);

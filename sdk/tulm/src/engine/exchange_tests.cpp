@@ -85,18 +85,20 @@ bool TakeFrames(const TULM_WORKER_CONTEXT& receiver) {
     return true;
 }
 
-// Up to 200 ms. Where all receive queues take turns, the one that has the frame is current then.
-void AwaitFrame(const TULM_WORKER_CONTEXT& receiver) {
+// Until 200 ms after `start`. Where all receive queues take turns, the one that has the frame is
+// current then.
+bool AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint64_t start) {
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
-    const uint64_t start = VekGetTimeStamp();
     const uint64_t ticks = TULM_RECEIVE_WAIT_MS * VekGetTimeStampsPerMillisecond();
-    while (WaitingFrames(adapter) == 0 && VekGetTimeStamp() - start < ticks) {
+    while (VekGetTimeStamp() - start < ticks) {
+        if (WaitingFrames(adapter) != 0) return true;
         if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
             _TulmSelectTestQueue(adapter, parameters, false);
         _TulmDetermineAndRunTxRxCallback(adapter);
         VekDelayMicroseconds(kFramePollUs);
     }
+    return false;
 }
 
 VEK_STATUS FailWithoutFrames() {
@@ -107,7 +109,7 @@ VEK_STATUS FailWithoutFrames() {
 // For a run whose last packet may have left only now.
 VEK_STATUS JudgeSilence(const TULM_WORKER_CONTEXT& receiver) {
     if (!receiver.Count.LacksFrames()) return VEK_SUCCESS;
-    AwaitFrame(receiver);
+    AwaitFrame(receiver, VekGetTimeStamp());
     if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     return receiver.Count.LacksFrames() ? FailWithoutFrames() : VEK_SUCCESS;
 }
@@ -206,8 +208,23 @@ VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTE
     return JudgeSilence(receiver);
 }
 
+// Waits for the packet that has just left. False: a frame was bad, and that ends the test.
+bool TakeAnswer(const TULM_WORKER_CONTEXT& receiver) {
+    const TULM_STATISTICS& statistics = receiver.Source.Adapter->Statistics;
+    const uint64_t start = VekGetTimeStamp();
+    while (AwaitFrame(receiver, start)) {
+        const uint64_t bad = statistics.BadPackets;
+        if (!ReceiveAndValidate(receiver)) return false;
+        // Behind a foreign frame comes the right one. Left for the next pass, it would be compared
+        // with the next packet, and so would all that follow.
+        if (statistics.BadPackets == bad || !HasAnythingRandom(*receiver.Source.Parameters)) break;
+    }
+    return true;
+}
+
 VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
     TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
+    const TULM_TXRX_PARAMETERS* parameters = sender.Source.Parameters;
     while (!IsStopped(sender.Stop)) {
         const VEK_STATUS status = BuildAndSend(sender);
         if (status != VEK_SUCCESS) {
@@ -215,12 +232,12 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
                           status, VekDescribeStatus(status));
             if (CanNeverTransmit(status)) return status;
         }
-        _TulmSelectTestQueue(adapter, sender.Source.Parameters, false);
+        _TulmSelectTestQueue(adapter, parameters, false);
         // Some packets hold random bytes, so a frame is compared with the one that has just left.
         const TULM_WORKER_CONTEXT receiver{sender.Source, sender.Stop, sender.Count, frame};
-        const bool expects = status == VEK_SUCCESS && sender.Source.Parameters->VerifyReceiveData;
-        if (expects) AwaitFrame(receiver);
-        if (!ReceiveAndValidate(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+        const bool expects = status == VEK_SUCCESS && parameters->VerifyReceiveData;
+        if (!(expects ? TakeAnswer(receiver) : ReceiveAndValidate(receiver)))
+            return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         if (expects && sender.Count.LacksFrames()) return FailWithoutFrames();
         if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);

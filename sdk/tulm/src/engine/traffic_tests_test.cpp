@@ -28,6 +28,10 @@ void AllQueues(TULM_TXRX_PARAMETERS& p) { p.TxQueueNumber = TULM_ALL_QUEUES; }
 void RandomData(TULM_TXRX_PARAMETERS& p) {
     p.PacketFormat = TulmPacketFormat(2, TULM_PATTERN_RANDOM);
 }
+void RandomDataToTheEnd(TULM_TXRX_PARAMETERS& p) {
+    RandomData(p);
+    p.ContinueAfterVerifyError = true;
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -277,6 +281,7 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
         {PacketByPacket, NONE, VEK_SUCCESS, "6 6 6 0"},
         {PacketByPacket, DROP, VEK_SUCCESS, "6 5 5 0"},
         {PacketByPacket, DAMAGE, TULM_PACKET_VALIDATION_FAILED, "3 3 2 1"},
+        {RandomDataToTheEnd, REPEAT, VEK_SUCCESS, "6 7 6 1"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -1,4 +1,6 @@
 // The tests that send packets and take them back on the same adapter, on one thread or on two.
+#include <algorithm>
+#include <bitset>
 #include <cstring>
 
 #include "engine/packet_source.h"
@@ -13,6 +15,8 @@ namespace {
 
 constexpr uint32_t kJoinPollMs = 100;
 constexpr uint32_t kFramePollUs = 5;
+constexpr uint32_t kAddresses = 256;     // derived addresses that are told apart
+constexpr uint32_t kRoundsToAnswer = 2;  // a single packet may be lost
 
 // One side of a test, whether it runs on a thread of its own or not.
 struct TULM_WORKER_CONTEXT {
@@ -225,7 +229,12 @@ bool TakeAnswer(const TULM_WORKER_CONTEXT& receiver) {
 VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
     TULM_ADAPTER_NODE* adapter = sender.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = sender.Source.Parameters;
+    // An adapter may filter out most of the derived addresses, and need not be waited for then.
+    std::bitset<kAddresses> answers;
+    const uint64_t trials =
+        kRoundsToAnswer * uint64_t{std::max(parameters->NumberOfDestinationAddresses, 1u)};
     while (!IsStopped(sender.Stop)) {
+        const uint32_t address = std::min(sender.NextAddress, kAddresses - 1);
         const VEK_STATUS status = BuildAndSend(sender);
         if (status != VEK_SUCCESS) {
             VekDebugPrint(TULM_TRACE_TEST_ERROR, "_TulmSendOnePacket failed code %08x, %s\n",
@@ -235,10 +244,13 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
         _TulmSelectTestQueue(adapter, parameters, false);
         // Some packets hold random bytes, so a frame is compared with the one that has just left.
         const TULM_WORKER_CONTEXT receiver{sender.Source, sender.Stop, sender.Count, frame};
-        const bool expects = status == VEK_SUCCESS && parameters->VerifyReceiveData;
+        const uint64_t received = sender.Count.Received();
+        const bool expects = status == VEK_SUCCESS && parameters->VerifyReceiveData &&
+                             (answers[address] || sender.Count.Sent() <= trials);
         if (!(expects ? TakeAnswer(receiver) : ReceiveAndValidate(receiver)))
             return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         if (expects && sender.Count.LacksFrames()) return FailWithoutFrames();
+        if (expects && sender.Count.Received() != received) answers.set(address);
         if (sender.Count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }

@@ -318,16 +318,22 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
     }
 }
 
-TEST(TransmitAndReceive, DestinationsTakeTurns) {
+TEST(TransmitAndReceive, DestinationsTakeTurnsAndSoonOnlyThoseThatAnswerAreWaitedFor) {
     ENGINE_BENCH bench;
     std::vector<int> third_bytes;
-    bench.ConnectStation([&](const TEST_FRAME& frame) { third_bytes.push_back(frame[2]); });
-    TULM_TXRX_PARAMETERS parameters = Changed(PacketByPacket, 4);
+    bench.ConnectStation([&](const TEST_FRAME& frame) {
+        third_bytes.push_back(frame[2]);
+        if (frame[2] != 1 && third_bytes.size() != 3) bench.Inject(frame);
+    });
+    TULM_TXRX_PARAMETERS parameters = Changed(RandomData, 300);
     parameters.NumberOfDestinationAddresses = 3;
-    parameters.VerifyReceiveData = false;
+    const uint64_t start = MachineTime();
     EXPECT_EQ(TulmTestTransmitAndReceive(bench.Adapter, &parameters, nullptr, kStationAddress, 0,
                                          nullptr, nullptr),
               VEK_SUCCESS);
+    EXPECT_LT(MachineTime() - start, 3'000'000);
+    EXPECT_EQ(bench.Counts(), "300 199 199 0");
+    third_bytes.resize(4);
     EXPECT_EQ(third_bytes, (std::vector{0, 1, 2, 0}));
 }
 

@@ -274,6 +274,7 @@ VEK_STATUS TulmTestTimesyncMode(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAME
             VekSetTimeSyncSdpClockOut(handle, &timesync->ClockOutPeriod, 1) == VEK_SUCCESS;
     }
     // Queues stamp only when the start finds the offload on, and some only extended descriptors.
+    const SAVED_OFFLOADS saved(adapter);
     const VEK_CAPABILITY_MASK offloads = timesync->Parameters.EnableOffloads;
     const uint32_t descriptors = VekGetTxDescriptorType(handle);
     timesync->Parameters.EnableOffloads |= VEK_CAPABILITY_TIME_SYNC;
@@ -284,7 +285,6 @@ VEK_STATUS TulmTestTimesyncMode(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAME
         timesync->Slave == 0 ? &SLOTS::TestTimesyncMasterMode : &SLOTS::TestTimesyncSlaveMode;
     const VEK_STATUS status = RunTest(adapter, slot, timesync, STOP_WORD(stop));
     (void)VekSetTxDescriptorType(handle, descriptors);
-    (void)VekSetChecksumOffload(handle, offloads);
     timesync->Parameters.EnableOffloads = offloads;
     return status;
 }

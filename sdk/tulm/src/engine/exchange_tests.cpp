@@ -24,9 +24,9 @@ struct TULM_WORKER_CONTEXT {
     TULM_STOP_WORD* Stop;
     const RUN_COUNT& Count;
     uint8_t* Frame = nullptr;  // receiving: the buffer
-    uint32_t LoadCount = 0;    // sending from a preloaded ring
-    RUN_BUDGET Budget{Count};  // for that
-    uint32_t NextAddress = 0;  // sending packet by packet
+    RUN_BUDGET Budget{Count};  // sending
+    uint32_t LoadCount = 0;    // from a preloaded ring
+    uint32_t NextAddress = 0;  // or packet by packet
     VEK_STATUS Result = VEK_SUCCESS;
 };
 
@@ -57,7 +57,10 @@ VEK_STATUS BuildAndSend(TULM_WORKER_CONTEXT& sender) {
                                    source.Packet);
         sender.NextAddress = (sender.NextAddress + 1) % addresses;
     }
-    return SendBuiltPacket(source.Adapter, source.Parameters, queue, source.Packet, source.Length);
+    const VEK_STATUS status =
+        SendBuiltPacket(source.Adapter, source.Parameters, queue, source.Packet, source.Length);
+    sender.Budget.Spend(status == VEK_SUCCESS);
+    return status;
 }
 
 // Validates a frame if one waits. False: it was bad, and that ends the test.
@@ -146,7 +149,7 @@ void _TulmBuildAndSendWorker(void* context) {
     while (!IsStopped(sender.Stop)) {
         _TulmSelectTestQueue(sender.Source.Adapter, sender.Source.Parameters, false);
         sender.Result = TraceFailedSend(BuildAndSend(sender));
-        if (CanNeverTransmit(sender.Result) || sender.Count.HasSentEnough()) return;
+        if (CanNeverTransmit(sender.Result) || sender.Budget.IsSpent(sender.Stop)) return;
     }
 }
 
@@ -251,7 +254,7 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
             return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         if (expects && sender.Count.LacksFrames()) return FailWithoutFrames();
         if (expects && sender.Count.Received() != received) answers.set(address);
-        if (sender.Count.HasSentEnough()) break;
+        if (sender.Budget.IsSpent(sender.Stop)) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return VEK_SUCCESS;

@@ -62,6 +62,12 @@ void RUN_BUDGET::Spend(uint32_t packets) {
     if (Count.Parameters->PacketsToSend != TULM_NO_LIMIT) Left -= std::min<uint64_t>(packets, Left);
 }
 
+bool RUN_BUDGET::IsSpent(const TULM_STOP_WORD* stop) {
+    while (!Count.HasSentEnough() && Next(1) == 0 && !IsStopped(stop))
+        (void)_TulmCountTransmittedPackets(Count.Adapter, Count.Parameters, 0);
+    return Count.HasSentEnough();
+}
+
 VEK_STATUS _TulmCountTransmittedPackets(TULM_ADAPTER_NODE* adapter,
                                         TULM_TXRX_PARAMETERS* parameters, uint32_t packets) {
     TULM_SHARED<uint64_t>& shown = adapter->Statistics.PacketsSent;

@@ -18,16 +18,18 @@ struct RUN_COUNT {
     void TakeBackLostPackets();
 
     TULM_ADAPTER_NODE* Adapter = nullptr;
-    const TULM_TXRX_PARAMETERS* Parameters = nullptr;
+    TULM_TXRX_PARAMETERS* Parameters = nullptr;
     uint64_t SentBefore = 0, ReceivedBefore = 0;
 };
 
-// How many packets of a preloaded ring a run may still send.
+// How many packets a run may still send, also while the hardware has not counted the last ones.
 struct RUN_BUDGET {
     explicit RUN_BUDGET(const RUN_COUNT& count);
 
     uint32_t Next(uint32_t most);
     void Spend(uint32_t packets);
+    // For a run that sends packet by packet. Waits for the hardware's count where that decides.
+    bool IsSpent(const TULM_STOP_WORD* stop);
 
     const RUN_COUNT& Count;
     uint64_t Left;

@@ -123,20 +123,33 @@ TEST(RunCount, OnlyPacketsThatAreMissingAreTakenBack) {
 }
 
 TEST(RunCount, AHardwareThatCountsLateSendsNoMoreForThat) {
-    for (const KIND kind : {TRANSMIT, EXCHANGE}) {
-        SCOPED_TRACE(kind);
-        static uint64_t frames;
-        frames = 0;
+    const struct {
+        KIND kind;
+        CHANGE* change;
+    } cases[] = {
+        {TRANSMIT, Plain},
+        {TRANSMIT, RandomSizes},
+        {EXCHANGE, Plain},
+        {EXCHANGE, RandomSizes},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        static CHANGE* sizes;
+        static uint64_t frames, reads;
+        sizes = c.change;
+        frames = reads = 0;
         ENGINE_BENCH bench;
         bench.ConnectStation([](const TEST_FRAME&) { ++frames; });
         bench.Adapter->Functions.GetHardwareTransmitCount = [](TULM_ADAPTER_NODE* adapter, auto*) {
-            if (adapter->Statistics.PacketsSent < frames) adapter->Statistics.PacketsSent += 1;
+            if (++reads % 2 == 0 && adapter->Statistics.PacketsSent < frames)
+                adapter->Statistics.PacketsSent += 1;
             return VEK_SUCCESS;
         };
         const auto change = [](TULM_TXRX_PARAMETERS& p) {
+            sizes(p);
             p.UseTulmHardwareStats = true, p.VerifyReceiveData = false;
         };
-        EXPECT_EQ(RunOnce(bench, kind, nullptr, change), VEK_SUCCESS);
+        EXPECT_EQ(RunOnce(bench, c.kind, nullptr, change), VEK_SUCCESS);
         EXPECT_EQ(frames, kPackets);
     }
 }

@@ -188,6 +188,7 @@ VEK_STATUS _TulmTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
     Trace("Starting tx loop");
 
     const RUN_COUNT count(adapter, parameters);
+    RUN_BUDGET budget(count);
     PACKET_SOURCE source{adapter, parameters, destination, data_length, data, packet};
     VEK_STATUS status = VEK_INVALID_PARAMETER;
     while (!IsStopped(stop) && packet != nullptr) {
@@ -195,7 +196,8 @@ VEK_STATUS _TulmTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* param
         const uint32_t queue = SelectTransmitQueue(adapter, parameters);
         status = TraceFailedSend(SendBuiltPacket(adapter, parameters, queue, packet, source.Length),
                                  queue);
-        if (CanNeverTransmit(status) || count.HasSentEnough()) break;
+        budget.Spend(status == VEK_SUCCESS);
+        if (CanNeverTransmit(status) || budget.IsSpent(stop)) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     return status == VEK_SUCCESS || status == VEK_RESOURCE_UNAVAILABLE ? VEK_SUCCESS

@@ -273,10 +273,10 @@ VEK_STATUS TulmTestTimesyncMode(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAME
         timesync->ClockOut =
             VekSetTimeSyncSdpClockOut(handle, &timesync->ClockOutPeriod, 1) == VEK_SUCCESS;
     }
-    // Queues stamp only when the start finds the offload on, and some only extended descriptors.
-    const SAVED_OFFLOADS saved(adapter);
+    const SAVED_OFFLOADS saved_offloads(adapter);
+    const SAVED_DESCRIPTOR_TYPES saved_types(adapter);
     const VEK_CAPABILITY_MASK offloads = timesync->Parameters.EnableOffloads;
-    const uint32_t descriptors = VekGetTxDescriptorType(handle);
+    // Queues stamp only when the start finds the offload on, and some only extended descriptors.
     timesync->Parameters.EnableOffloads |= VEK_CAPABILITY_TIME_SYNC;
     (void)VekSetChecksumOffload(handle, timesync->Parameters.EnableOffloads);
     (void)VekSetTxDescriptorType(handle, TULM_EXTENDED_DESCRIPTORS);
@@ -284,7 +284,6 @@ VEK_STATUS TulmTestTimesyncMode(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAME
     const auto slot =
         timesync->Slave == 0 ? &SLOTS::TestTimesyncMasterMode : &SLOTS::TestTimesyncSlaveMode;
     const VEK_STATUS status = RunTest(adapter, slot, timesync, STOP_WORD(stop));
-    (void)VekSetTxDescriptorType(handle, descriptors);
     timesync->Parameters.EnableOffloads = offloads;
     return status;
 }

@@ -153,7 +153,6 @@ VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* 
     if (word_count == 0) return VEK_SUCCESS;
     uint16_t first = image[0];
     VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, 0, &first);
-    if (first == BLANK_WORD) return status;  // an erased one has nothing to keep
     const auto keep = [&](uint32_t word) {
         status = VekFirstFailure(status, KeepPointer(handle, {image, word_count}, word));
     };
@@ -166,6 +165,10 @@ VEK_STATUS _VekLorvexKeepSharedEepromWords(VEK_ADAPTER_HANDLE handle, uint16_t* 
         keep(LORVEX_FREE_AREA_SIZE_V345);
     }
     if (handle->MacType < VEK_MAC_V345EM_X) keep(LORVEX_PHY_POINTER);
+    if (first == BLANK_WORD) {  // erased, though perhaps not to its end
+        keep(LORVEX_OPTION_ROM_POINTER);
+        return status;
+    }
     status = VekFirstFailure(status, KeepOptionRomPointer(handle, {image, word_count}));
     image[0] = PutBits(image[0], LORVEX_FLASH_SIZE_CODE, GetBits(first, LORVEX_FLASH_SIZE_CODE));
     return status;

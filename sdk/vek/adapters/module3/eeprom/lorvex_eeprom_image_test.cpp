@@ -128,6 +128,25 @@ TEST(LorvexEepromImage, ABackupRestoresAnErasedEeprom) {
     }
 }
 
+TEST(LorvexEepromImage, AnEraseThatStoppedEarlyLosesNoPointerOfTheAdapter) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        bench.SetWords(5, {0x8100});
+        WORD_LIST image = GenericImage(bench);
+        const WORD_LIST before = bench.Words();
+        bench.SetWords(0, {0xFFFF});
+        for (const uint32_t word : {5, 15, 58, 62, 64}) image[word] = 0x8123;
+        EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), kImageWords, 0, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(bench.Word(0), image[0]);
+        for (const uint32_t word :
+             device == kLorvexV344 ? WORD_LIST{5, 15, 62} : WORD_LIST{5, 58, 64}) {
+            EXPECT_EQ(bench.Word(word), before[word]) << word;
+        }
+    }
+}
+
 // Words that a part takes before it is lost.
 uint32_t g_words_left;
 

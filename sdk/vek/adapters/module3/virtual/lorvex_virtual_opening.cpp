@@ -64,6 +64,22 @@ void SetUpQueues(VEK_ADAPTER_HANDLE handle) {
     handle->MaxFrameSize = _VekLorvexBufferSize();
 }
 
+// Forgets a queue in which the port has its own ring again. True: there was one.
+bool LeaveQueueToPort(VEK_ADAPTER_HANDLE handle) {
+    bool found = false;
+    lorvex_queue_ring* ring = _VekLorvexProgrammedTxRing(handle, 0);
+    if (ring != nullptr && !_VekLorvexControllerHasRing(handle, ring, LORVEX_VF_TX_QUEUE(0))) {
+        ring->transmit.tail_register = 0;
+        found = true;
+    }
+    ring = _VekLorvexProgrammedRxRing(handle, 0);
+    if (ring != nullptr && !_VekLorvexControllerHasRing(handle, ring, LORVEX_RX_QUEUE(0))) {
+        ring->receive.tail_register = 0;
+        found = true;
+    }
+    return found;
+}
+
 // The queues are the port's too. It may enable one again, and must not find a freed ring there.
 void WithdrawReceiveRings(VEK_ADAPTER_HANDLE handle) {
     for (uint32_t queue = 0; queue < _VekLorvexGetRxQueueCount(handle); ++queue) {
@@ -120,7 +136,8 @@ VEK_STATUS _VekLorvexVirtInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEV
 
 VEK_STATUS _VekLorvexVirtReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     VekDebugPrint(VEK_TRACE_ENTRY | VEK_TRACE_RELEASE, "%s: Begin ", __func__);
-    if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0) {
+    const bool is_taken = LeaveQueueToPort(handle);
+    if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0 && !is_taken) {
         VekDebugPrint(VEK_TRACE_RELEASE, "Stopping the adapter\n");
         (void)VekStopAdapter(handle);
         VekDelayMilliseconds(kStopDelayMs);

@@ -209,8 +209,10 @@ TEST(LorvexVirtual, ThePortSendsAndReceivesBeforeWhileAndAfterItHasThem) {
         for (int round = 0; round < 2; ++round) {
             ExpectDelivered(port, port, 3);
             for (const uint32_t index : {0, 1}) (void)bench.StartVirtual(index);
-            bench.ReleaseFunctions();
+            if (round == 0) bench.ReleaseFunctions();
             ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+            ExpectDelivered(port, port, 100);
+            bench.ReleaseFunctions();
             ExpectDelivered(port, port, 100);
             ASSERT_EQ(VekEnableVirtualDevices(port, 20, 1), VEK_SUCCESS);
         }

@@ -13,7 +13,7 @@ struct lorvex_transmit_state {
     uint32_t free_count;   // as the last post found it
     uint32_t head_register;
     uint32_t tail_register;
-    uint32_t reserved;
+    uint32_t writes_head;  // 1: the controller writes its head back, and no descriptor
     uint64_t head_writeback_physical;
     void* head_writeback;
     uint32_t descriptor_type;

@@ -251,13 +251,14 @@ void _VekLorvexWriteTransmitRingRegisters(VEK_ADAPTER_HANDLE handle, lorvex_queu
     state.tail_register = registers + LORVEX_RING_TAIL;
     Put(handle, state.head_register, 0);
     Put(handle, state.tail_register, 0);
+    state.writes_head = VekGetResourceCalculationMethod(handle, 1) == LORVEX_METHOD_HEAD_WRITEBACK;
     // The controller writes the head back only when it has moved.
     _VekClearDma(state.head_writeback, sizeof(uint32_t));
 }
 
 bool _VekLorvexTurnOnHeadWriteback(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring,
                                    uint32_t registers) {
-    if (VekGetResourceCalculationMethod(handle, 1) != LORVEX_METHOD_HEAD_WRITEBACK) return false;
+    if (ring.transmit.writes_head == 0) return false;
     VekDebugPrint(VEK_TRACE_TRANSMIT, "Turning on head write-back feature.\n");
     const uint64_t address = ring.transmit.head_writeback_physical;
     Put(handle, registers + LORVEX_TDWBAL, _VekLorvexLow(address) | LORVEX_TDWBAL_ENABLE);

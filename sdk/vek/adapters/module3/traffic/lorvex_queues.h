@@ -11,7 +11,7 @@
 constexpr uint32_t LORVEX_METHOD_DEFAULT = 0;  // as the next one
 constexpr uint32_t LORVEX_METHOD_DESCRIPTOR_WRITEBACK = 1;
 constexpr uint32_t LORVEX_METHOD_HEAD_AND_TAIL = 2;
-// Transmit only, and to be chosen before the rings are programmed.
+// Transmit only, from the next programming of the rings on.
 constexpr uint32_t LORVEX_METHOD_HEAD_WRITEBACK = 4;
 
 // ---- Programming

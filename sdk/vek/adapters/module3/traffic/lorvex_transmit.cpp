@@ -47,17 +47,13 @@ LORVEX_DESCRIPTOR WholePacket(const lorvex_queue_ring& ring, uint64_t address, u
              status}};
 }
 
-bool UsesHeadWriteback(VEK_ADAPTER_HANDLE handle) {
-    return handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_WRITEBACK;
-}
-
-bool CountsByHead(VEK_ADAPTER_HANDLE handle) {
-    return UsesHeadWriteback(handle) ||
+bool CountsByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
+    return ring.transmit.writes_head != 0 ||
            handle->TransmitResourceMethod == LORVEX_METHOD_HEAD_AND_TAIL;
 }
 
 uint32_t ReadHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring) {
-    if (!UsesHeadWriteback(handle))
+    if (ring.transmit.writes_head == 0)
         return _VekReadRingRegister(handle, ring.transmit.head_register);
     return _VekReadWrittenHead(ring.transmit.head_writeback);
 }
@@ -98,7 +94,7 @@ bool FitsBuffer(VEK_ADAPTER_HANDLE handle, uint32_t length) {
 // ---- Counting what is free. *head moves on to the first descriptor that still waits.
 
 uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t* head) {
-    if (UsesHeadWriteback(handle)) {
+    if (ring.transmit.writes_head != 0) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Using Head-Writeback to calculate TX resource count\n");
     } else {
@@ -107,7 +103,7 @@ uint32_t CountByHead(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, u
     if (ring.transmit.tail_register == 0) return 0;
     const uint32_t count = ring.transmit.count;
     const uint32_t found = ReadHead(handle, ring);
-    if (found >= count && UsesHeadWriteback(handle)) {
+    if (found >= count && ring.transmit.writes_head != 0) {
         VekDebugPrint(
             VEK_TRACE_DESCRIPTORS,
             "Invalid value read from head writeback: Head = 0x%X, Descriptor count = 0x%X\n", found,
@@ -415,7 +411,7 @@ VEK_STATUS _VekLorvexAwaitLastPost(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring*
     const uint32_t last = _VekLorvexPreviousIndex(next, ring->transmit.count);
     const bool done = VekPoll(POLL_ORDER::READ_THEN_PAUSE, polls, 1, [&] {
         // A tail register that missed its write would say that everything was sent.
-        if (UsesHeadWriteback(handle)) return ReadHead(handle, *ring) == next;
+        if (ring->transmit.writes_head != 0) return ReadHead(handle, *ring) == next;
         return (_VekLorvexReadSlot(*ring, last, form).Word[3] & LORVEX_TX_DONE) != 0;
     });
     if (!done) return VEK_TRANSMIT_TIMEOUT;
@@ -429,8 +425,9 @@ VEK_STATUS _VekLorvexCountFreeDescriptors(VEK_ADAPTER_HANDLE handle, uint32_t qu
         const lorvex_queue_ring* ring = _VekLorvexTxRing(handle, queue);
         if (ring == nullptr || ring->ring == nullptr) return 0u;
         uint32_t head = _VekOldestTransmitSlot(handle, queue);
-        const uint32_t free = CountsByHead(handle) ? CountByHead(handle, *ring, &head)
-                                                   : CountByDescriptors(handle, *ring, form, &head);
+        const uint32_t free = CountsByHead(handle, *ring)
+                                  ? CountByHead(handle, *ring, &head)
+                                  : CountByDescriptors(handle, *ring, form, &head);
         _VekFinishTransmitSlots(handle, queue, head, ring->transmit.next_to_use);
         return free;
     });

@@ -112,6 +112,22 @@ TEST(LorvexTransmit, ConfirmedFramesAndOwnDescriptorsGoRoundTheRing) {
     }
 }
 
+TEST(LorvexTransmit, ARunningQueueGoesOnAfterAChangeOfTheMethod) {
+    for (const uint32_t first : {0, 2, 4}) {
+        const LORVEX_LOOPBACK_BENCH bench({.Method = first});
+        for (const uint32_t method : {4, 2, 0}) {
+            SCOPED_TRACE(testing::Message() << first << ", then " << method);
+            ASSERT_EQ(VekSetResourceCalculationMethod(bench.Handle, method, 1), VEK_SUCCESS);
+            for (uint32_t i = 0; i < 70; ++i) {  // more than once round the ring
+                const TEST_FRAME frame = TestFrame(64, i);
+                ASSERT_EQ(VekTransmitDataAndConfirm(bench.Handle, frame.data(), 64, 10, nullptr),
+                          VEK_SUCCESS);
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
+            }
+        }
+    }
+}
+
 TEST(LorvexTransmit, ContextDescriptorsThatWaitKeepTheirPlaceAndNoBuffers) {
     for (const LORVEX_TRAFFIC& how :
          {LORVEX_TRAFFIC{.Method = 1}, {.Method = 2}, {kLorvexV128, 0}, {kLorvexV128, 0, 0, 4}}) {
@@ -361,8 +377,8 @@ TEST(LorvexTransmit, HeadAndTailOutsideTheRingAreNoIndex) {
             EXPECT_TRUE(LoggedWrites().empty());
             EXPECT_EQ(BuffersInUse(handle), 0u);
 
-            ASSERT_EQ(VekSetResourceCalculationMethod(handle, 4, 1), VEK_SUCCESS);
             ModelForceBits(bench.Device, TX_TAIL, 0, 0);
+            LorvexStartTraffic(handle, {kLorvexV128, revision, 0, 4});
             VekUserToKernelMemcpy(LorvexTxRecord(handle).transmit.head_writeback, &value,
                                   sizeof value);
             EXPECT_EQ(FreeDescriptors(handle), 0u);

@@ -18,6 +18,11 @@ constexpr uint32_t LORVEX_MOST_QUEUES = 128;  // in one direction
 
 struct lorvex_queue_ring;
 
+struct LORVEX_QUEUES {
+    bool Tx[LORVEX_MOST_QUEUES];
+    bool Rx[LORVEX_MOST_QUEUES];
+};
+
 struct VEK_LORVEX_STATISTICS {
     uint64_t Counters[200];
 };
@@ -36,9 +41,8 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t RxFifoMemorySize;
     lorvex_queue_ring* TxRings;  // one for each queue
     lorvex_queue_ring* RxRings;
-    // The queues that this adapter has enabled. A virtual function that shares one may disable it.
-    bool TxQueuesOn[LORVEX_MOST_QUEUES];
-    bool RxQueuesOn[LORVEX_MOST_QUEUES];
+    // Those that this adapter has enabled. A virtual function that shares one may disable it.
+    LORVEX_QUEUES QueuesOn;
     uint32_t LoopbackMode;   // the last one applied
     uint32_t DefaultSpeeds;  // those of the last default link settings
     VEK_LORVEX_STATISTICS Statistics;

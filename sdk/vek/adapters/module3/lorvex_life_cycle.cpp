@@ -100,7 +100,7 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     hw->phy.reset_despite_overtemp = true;
     hw->reset_without_link_check = VekIsManageabilityEnabled(handle) != 1;
     (void)lorvex_reset_hw(hw);
-    _VekLorvexForgetQueues(handle);
+    _VekLorvexInterface(handle)->QueuesOn = {};
     if (hw->phy.type == LORVEX_PHY_EXTERNAL_T) {
         (void)lorvex_setup_phy_link_speed(hw, LORVEX_SPEED_10G | LORVEX_SPEED_1G, false);
     }
@@ -139,7 +139,7 @@ VEK_STATUS VekLorvexStartAdapter(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekLorvexStopAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     (void)lorvex_stop_adapter(_VekLorvexHw(handle));
-    _VekLorvexForgetQueues(handle);
+    _VekLorvexInterface(handle)->QueuesOn = {};
     return VEK_SUCCESS;
 }
 

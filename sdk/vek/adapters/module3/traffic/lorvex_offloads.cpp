@@ -3,6 +3,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/traffic/lorvex_features.h"
 #include "module3/traffic/lorvex_filters.h"
+#include "module3/traffic/lorvex_queues.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/traffic/lorvex_rss.h"
 #include "module3/traffic/lorvex_security.h"
@@ -58,7 +59,9 @@ VEK_STATUS ResetAmidTraffic(VEK_ADAPTER_HANDLE handle) {
     const bool sends = IsSet(handle, LORVEX_TX_DMA_CONTROL, LORVEX_TX_DMA_ENABLE);
     const bool receives = IsSet(handle, LORVEX_RX_CONTROL, LORVEX_RX_CONTROL_ENABLE);
     VEK_LINK_SETTINGS link = handle->LinkSettings;
+    const LORVEX_QUEUES queues = _VekLorvexInterface(handle)->QueuesOn;
     const VEK_STATUS status = VekResetAdapter(handle);
+    _VekLorvexEnableQueues(handle, queues);
     if (sends) (void)VekSetTransmitUnit(handle, 1);
     if (receives) (void)VekSetReceiveUnit(handle, 1);
     if (link.LoopbackMode == handle->LinkSettings.LoopbackMode) return status;

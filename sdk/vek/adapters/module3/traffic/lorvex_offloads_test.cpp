@@ -107,9 +107,15 @@ TEST(LorvexOffloads, FiveTupleFiltersAreSetUpOnBothSidesOfAResetBeforeAllOthers)
 
 TEST(LorvexOffloads, TrafficGoesOnWhenFiveTupleFiltersAreSwitched) {
     const LORVEX_LOOPBACK_BENCH bench;
+    for (const uint32_t queue : {1, 0}) {
+        ASSERT_EQ(VekSetCurrentTxQueue(bench.Handle, queue), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
+    }
     for (const uint32_t offloads : {VEK_CAPABILITY_FIVE_TUPLE, 0u, VEK_CAPABILITY_FIVE_TUPLE}) {
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offloads), VEK_SUCCESS);
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 100});
+        for (const uint8_t transmit : {0, 1})
+            EXPECT_TRUE(VekIsQueueEnabled(bench.Handle, 1, transmit));
     }
 }
 

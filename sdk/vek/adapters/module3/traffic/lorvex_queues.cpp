@@ -49,7 +49,7 @@ void WriteRingPlace(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, ui
 
 void EnableReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     SetBits(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
-    _VekLorvexInterface(handle)->RxQueuesOn[queue] = true;
+    _VekLorvexInterface(handle)->QueuesOn.Rx[queue] = true;
 }
 
 lorvex_queue_ring* ProgramReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
@@ -83,7 +83,7 @@ bool IsUsable(VEK_STATUS allocation) {
 VEK_STATUS EnableTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     const VEK_STATUS status = _VekLorvexPrepareTransmitQueue(handle, queue);
     if (!IsUsable(status)) return status;
-    _VekLorvexInterface(handle)->TxQueuesOn[queue] = true;
+    _VekLorvexInterface(handle)->QueuesOn.Tx[queue] = true;
     if (VekIsQueueEnabled(handle, queue, 1)) return status;
     SetBits(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
     if (_VekLorvexHw(handle)->mac.fixed_link_platform) VekDelayMilliseconds(kFixedLinkEnableMs);
@@ -329,7 +329,7 @@ VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) 
         (void)VekSetCurrentTxQueue(handle, _VekLorvexGetCurrentTxQueue(handle));
     } else {
         for (uint32_t queue = 0; queue < VekGetTxQueueCount(handle); ++queue) {
-            _VekLorvexInterface(handle)->TxQueuesOn[queue] = false;
+            _VekLorvexInterface(handle)->QueuesOn.Tx[queue] = false;
             if (!VekIsQueueEnabled(handle, queue, 1)) continue;
             (void)_VekChangeMacRegister32(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
                                           LORVEX_QUEUE_ENABLE, 0);
@@ -365,24 +365,17 @@ VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
 
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     if (queue >= _VekLorvexGetRxQueueCount(handle)) return VEK_INVALID_PARAMETER;
-    _VekLorvexInterface(handle)->RxQueuesOn[queue] = false;
+    _VekLorvexInterface(handle)->QueuesOn.Rx[queue] = false;
     (void)_VekChangeMacRegister32(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL,
                                   LORVEX_QUEUE_ENABLE, 0);
     return VEK_SUCCESS;
 }
 
-void _VekLorvexTakeQueuesBack(VEK_ADAPTER_HANDLE handle) {
-    const VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
+void _VekLorvexEnableQueues(VEK_ADAPTER_HANDLE handle, const LORVEX_QUEUES& queues) {
     for (uint32_t queue = 0; queue < LORVEX_MOST_QUEUES; ++queue) {
-        if (area->TxQueuesOn[queue]) (void)EnableTransmitQueue(handle, queue);
-        if (area->RxQueuesOn[queue]) EnsureReceiveQueue(handle, queue);
+        if (queues.Tx[queue]) (void)EnableTransmitQueue(handle, queue);
+        if (queues.Rx[queue]) EnsureReceiveQueue(handle, queue);
     }
-}
-
-void _VekLorvexForgetQueues(VEK_ADAPTER_HANDLE handle) {
-    VEK_LORVEX_ADAPTER_INTERFACE* area = _VekLorvexInterface(handle);
-    std::ranges::fill(area->TxQueuesOn, false);
-    std::ranges::fill(area->RxQueuesOn, false);
 }
 
 uint8_t _VekLorvexIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 
+#include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_queue_ring.h"
 #include "vek/records.h"
 #include "vek/status.h"
@@ -64,10 +65,8 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
 VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);  // does not wait
-// Where virtual functions have had queues that this port has enabled: gives them their rings again
-// and enables them.
-void _VekLorvexTakeQueuesBack(VEK_ADAPTER_HANDLE handle);
-void _VekLorvexForgetQueues(VEK_ADAPTER_HANDLE handle);  // the hardware has disabled all
+// With their rings, which a reset or a virtual function may have taken out of the controller.
+void _VekLorvexEnableQueues(VEK_ADAPTER_HANDLE handle, const LORVEX_QUEUES& queues);
 uint8_t _VekLorvexIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit);
 VEK_STATUS _VekV128ResetQueueState(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexResetQueueState(VEK_ADAPTER_HANDLE handle);

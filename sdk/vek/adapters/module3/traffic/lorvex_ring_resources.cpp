@@ -249,7 +249,7 @@ VEK_STATUS _VekLorvexFreeTransmitResourcesPerQueue(VEK_ADAPTER_HANDLE handle,
     if (ring == nullptr) return VEK_SUCCESS;
     lorvex_transmit_state& state = ring->transmit;
     if (state.tail_register != 0) _VekLorvexDetachTransmitRing(handle, *ring);
-    _VekLorvexInterface(handle)->TxQueuesOn[QueueOf(handle, ring)] = false;
+    _VekLorvexInterface(handle)->QueuesOn.Tx[QueueOf(handle, ring)] = false;
     state.head_register = state.tail_register = 0;
 
     FreeRing(handle, "TX", ring);

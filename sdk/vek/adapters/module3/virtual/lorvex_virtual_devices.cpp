@@ -138,7 +138,9 @@ void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
                 config[IOV_CONTROL] & ~(IOV_CONTROL_MEMORY_SPACE | IOV_CONTROL_ENABLE));
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS, 0));
     Change(handle, BUS_CONTROL, BUS_CONTROL_FUNCTIONS, 0);
-    if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0) _VekLorvexTakeQueuesBack(handle);
+    if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0) {
+        _VekLorvexEnableQueues(handle, _VekLorvexInterface(handle)->QueuesOn);
+    }
 }
 
 VEK_DEVICE_LOCATION LocationOf(const VEK_DEVICE_LOCATION& port, uint32_t function) {

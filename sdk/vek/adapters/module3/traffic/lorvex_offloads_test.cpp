@@ -54,13 +54,15 @@ TEST(LorvexOffloads, CoalescingMasksInterruptsFirst) {
 
 TEST(LorvexOffloads, EveryQueueReceivesWhileFramesAreCoalescedAndAfterwards) {
     const LORVEX_LOOPBACK_BENCH bench;
-    for (const uint32_t queue : {1, 0}) {
+    for (const uint32_t queue : {2, 1, 0}) {
         ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, queue), VEK_SUCCESS);
     }
+    ASSERT_EQ(VekDisableRxQueue(bench.Handle, 2), VEK_SUCCESS);
     ASSERT_EQ(VekSetupBcnFilter(bench.Handle, 1, 0, 0, 1), VEK_SUCCESS);
     for (const uint32_t offloads : {0x2'0000, 0, 0x2'0000, 0}) {
         SCOPED_TRACE(offloads);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offloads), VEK_SUCCESS);
+        EXPECT_FALSE(VekIsQueueEnabled(bench.Handle, 2, 0));
         for (uint32_t number = 0; number < 100; ++number) {
             TEST_FRAME frame = TestFrame(100, number);
             if (number % 2 == 1) MachinePutBig(&frame[12], 2, 0x8886);

@@ -401,7 +401,10 @@ VEK_STATUS _VekLorvexSetRxDescriptorType(VEK_ADAPTER_HANDLE handle, uint32_t typ
         if (ring->receive.descriptor_type == type) continue;
         VekDebugPrint(VEK_TRACE_START, "Setting descriptor type %d in queue %d\n", type, queue);
         ring->receive.descriptor_type = type;
-        if (ring->ring != nullptr) _VekLorvexSetupReceiveQueue(handle, queue);
+        if (ring->ring == nullptr) continue;
+        const bool was_on = _VekLorvexInterface(handle)->QueuesOn.Rx[queue];
+        _VekLorvexSetupReceiveQueue(handle, queue);
+        if (!was_on) (void)_VekLorvexDisableRxQueue(handle, queue);
     }
     return VEK_SUCCESS;
 }

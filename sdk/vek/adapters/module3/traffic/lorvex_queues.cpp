@@ -284,10 +284,12 @@ VEK_STATUS _VekLorvexPrepareTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t qu
         status = _VekLorvexAllocateTransmitResources(handle, LORVEX_DEFAULT_COUNT, 0);
         if (!IsUsable(status)) return status;
     }
-    if (_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedTxRing(handle, queue),
-                                    _VekLorvexTxQueueRegisters(handle, queue))) {
+    const uint32_t registers = _VekLorvexTxQueueRegisters(handle, queue);
+    if (_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedTxRing(handle, queue), registers)) {
         return status;
     }
+    // The ring before, perhaps that of a virtual function, may have had its head written back.
+    ClearBitIfSet(handle, registers + LORVEX_TDWBAL, LORVEX_TDWBAL_ENABLE);
     if (handle->TransmitBuffers.BlastRecord != nullptr) {
         ProgramTransmitRing(handle, ring, queue);  // its packets are put in before it is selected
     } else {

@@ -208,7 +208,11 @@ TEST(LorvexVirtual, ThePortSendsAndReceivesBeforeWhileAndAfterItHasThem) {
         const VEK_ADAPTER_HANDLE port = bench.Handle;
         for (int round = 0; round < 2; ++round) {
             ExpectDelivered(port, port, 3);
-            for (const uint32_t index : {0, 1}) (void)bench.StartVirtual(index);
+            for (const uint32_t index : {0, 1}) {
+                const VEK_ADAPTER_HANDLE function = bench.StartVirtual(index);
+                ASSERT_EQ(VekSetResourceCalculationMethod(function, 4, 1), VEK_SUCCESS);
+                ASSERT_EQ(VekResetAdapter(function), VEK_SUCCESS);
+            }
             if (round == 0) bench.ReleaseFunctions();
             ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
             ExpectDelivered(port, port, 100);

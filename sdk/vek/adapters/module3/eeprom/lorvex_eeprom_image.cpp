@@ -112,10 +112,11 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, std::span<const uint16_t> i
         LORVEX_ADDRESS_MOVES moves = {};
         VEK_STATUS status = _VekLorvexMoveAddresses(handle, {words, image.size()}, &moves);
         if (status != VEK_SUCCESS) return status;
-        status = takes_buffers ? VekWriteEepromBuffer16(handle, 0, image.size(), words)
+        // The first word comes last. Until then a repeat sees that the shadow RAM was erased.
+        status = takes_buffers ? VekWriteEepromBuffer16(handle, 1, image.size() - 1, words + 1)
                                : VEK_NOT_ENABLED;
-        if (status == VEK_SUCCESS) return status;
-        return WriteByWords(handle, words, 0, image.size(), current);
+        if (status != VEK_SUCCESS) status = WriteByWords(handle, words, 1, image.size(), current);
+        return status == VEK_SUCCESS ? WriteByWords(handle, words, 0, 1, current) : status;
     };
     return WriteShadowRamWords(handle, image.data(), image.size(), write,
                                [&] { return VekUpdateAllEepromChecksums(handle); });

@@ -165,6 +165,31 @@ VEK_STATUS WriteRunWhilePresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32
     return status;
 }
 
+TEST(LorvexEepromImage, ABackupRestoresAnErasedShadowRamAlsoAfterARunThatWasCutShort) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        LORVEX_STORAGE_BENCH bench(device);
+        bench.SetWords(5, {0x8100});
+        ASSERT_EQ(VekUpdateAllEepromChecksums(bench.Handle), VEK_SUCCESS);
+        const WORD_LIST backup = bench.Words();
+        const VEK_ADAPTER_FUNCTION_TABLE table = bench.Handle->Table;
+        for (uint32_t words = 0; words < 40; words++) {
+            SCOPED_TRACE(testing::Message() << device << " lost after " << words);
+            ASSERT_EQ(VekEraseEeprom(bench.Handle), VEK_SUCCESS);
+            bench.Handle->Table.WriteEeprom16 = WriteWhilePresent;
+            bench.Handle->Table.WriteEepromBuffer16 = WriteRunWhilePresent;
+            g_words_left = words;
+            WORD_LIST image = backup;
+            EXPECT_NE(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+                      VEK_SUCCESS);
+            bench.Handle->Table = table;
+            image = backup;
+            EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
+                      VEK_SUCCESS);
+            EXPECT_EQ(bench.Words(), backup);
+        }
+    }
+}
+
 TEST(LorvexEepromImage, AMovedAddressSurvivesTheLossOfThePartAtAnyWord) {
     for (const uint16_t device : {kLorvexV128, kLorvexV129, kLorvexV344, kLorvexV345X}) {
         LORVEX_STORAGE_BENCH bench(device);
@@ -270,10 +295,10 @@ TEST(LorvexEepromImage, AFailedWriteLeavesAShadowRamAsItWas) {
         const WORD_LIST generic = GenericImage(bench);
         ASSERT_EQ(VekUpdateAllEepromChecksums(bench.Handle), VEK_SUCCESS);
         const WORD_LIST before = bench.Words();
-        bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t, uint32_t,
-                                                     const uint16_t* words) {
+        bench.Handle->Table.WriteEepromBuffer16 = [](VEK_ADAPTER_HANDLE handle, uint32_t first,
+                                                     uint32_t, const uint16_t* words) {
             for (uint32_t word = 0; word < 0x20; word++) {
-                (void)_VekLorvexWriteEeprom16(handle, word, words[word]);
+                (void)_VekLorvexWriteEeprom16(handle, first + word, words[word]);
             }
             return VEK_EEPROM_WRITE_FAILED;
         };

@@ -5,6 +5,7 @@
 
 #include "module6/hardware/jorsk_osdep.h"
 #include "module6/jorsk_adapter.h"
+#include "module6/jorsk_transmit.h"
 #include "traffic/descriptors.h"
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
@@ -137,6 +138,7 @@ bool Stop(VEK_ADAPTER_HANDLE handle, uint32_t queue, bool transmit, VEK_STATUS* 
 void Enable(VEK_ADAPTER_HANDLE handle, uint32_t queue, bool transmit) {
     if (VekIsQueueEnabled(handle, queue, transmit)) return;
     jorsk_update(_VekJorskHw(handle), ControlOf(queue, transmit), EnableOf(transmit), 1);
+    if (transmit) JorskPushWaiting(handle, queue);
 }
 
 // The queue arrays exist exactly when the counts are not 0.
@@ -525,13 +527,13 @@ VEK_STATUS _VekJorskSetQueueTxMode(VEK_ADAPTER_HANDLE handle, uint32_t queue, ui
     const bool push = mode == JORSK_PUSH_MODE;
     // Head and tail have stood still in push mode: the device would send those packets again.
     if (!push && ring.TailRegister != 0) {
-        for (const uint32_t reg : {ring.HeadRegister, ring.TailRegister}) {
-            jorsk_write(_VekJorskHw(handle), reg, ring.NextToUse);
-        }
+        jorsk_write(_VekJorskHw(handle), ring.HeadRegister, JorskFindWaiting(handle, queue));
+        jorsk_write(_VekJorskHw(handle), ring.TailRegister, ring.NextToUse);
     }
     const VEK_STATUS status = VekWriteMacRegister32(handle, JORSK_TX_CONTROL(queue),
                                                     PutBits(control, JORSK_TX_CONTROL_PUSH, push));
     if (status == VEK_SUCCESS) ring.Mode = push ? JORSK_PUSH_MODE : JORSK_PULL_MODE;
+    JorskPushWaiting(handle, queue);
     return VekTraceFailure(status, VEK_TRACE_TRANSMIT,
                            "Error: Setting TX mode = %s on queue %d failed.\n", NameOfMode(mode),
                            queue);

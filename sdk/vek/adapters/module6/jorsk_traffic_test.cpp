@@ -187,6 +187,30 @@ TEST(JorskTraffic, AModeThatIsChosenHoldsFromTheNextStartAndCostsNoFrame) {
     }
 }
 
+TEST(JorskTraffic, FramesThatWaitForTheTransmitUnitLeaveInWhateverModeFollows) {
+    for (const uint32_t mode : {JORSK_PULL_MODE, JORSK_PUSH_MODE}) {
+        LOOP_BENCH bench(mode);
+        for (const uint32_t next : {mode, 1 - mode, mode}) {
+            for (const bool queues_too : {false, true}) {
+                SCOPED_TRACE(testing::Message() << mode << next << queues_too);
+                ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 40, .Burst = 3});
+                bench.Pause(true);
+                if (queues_too) ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+                for (const uint32_t n : {0, 1, 2}) {
+                    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n)), VEK_SUCCESS);
+                }
+                ASSERT_EQ(VekSetTxMode(bench.Handle, next), VEK_SUCCESS);
+                ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+                ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+                for (const uint32_t n : {0, 1, 2}) {
+                    ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, n));
+                }
+                EXPECT_EQ(bench.Drain(), 0u);
+            }
+        }
+    }
+}
+
 TEST(JorskTraffic, AFullRingRefusesUnderEveryMethod) {
     for (const uint32_t method : {0, 1, 2, 4}) {
         SCOPED_TRACE(method);

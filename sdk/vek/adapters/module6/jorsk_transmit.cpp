@@ -121,7 +121,35 @@ VEK_STATUS CountFree(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t* free) 
     return VEK_SUCCESS;
 }
 
+VEK_STATUS Push(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t index,
+                VEK_JORSK_TX_DESCRIPTOR descriptor) {
+    const VEK_STATUS status = _VekJorskPushTransmitDescriptor(handle, queue, index, descriptor);
+    if (status == VEK_SUCCESS) return status;
+    // The device will not mark it, and the descriptor would be in flight for good.
+    descriptor.Flags = PutBits(descriptor.Flags, JORSK_TX_FLAGS_DONE, 1);
+    Put(TxQueue(handle, queue), index, descriptor);
+    return status;
+}
+
 }  // namespace
+
+// ---- What waits
+
+uint32_t JorskFindWaiting(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    uint32_t head =
+        VekWithTransmitRings(handle, [&] { return _VekOldestTransmitSlot(handle, queue); });
+    (void)FindHeadByDescriptors(TxQueue(handle, queue), &head);
+    return head;
+}
+
+void JorskPushWaiting(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    const VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
+    if (ring.Mode == JORSK_PULL_MODE || ring.TailRegister == 0) return;
+    for (uint32_t index = JorskFindWaiting(handle, queue); index != ring.NextToUse;
+         index = JorskNextIndex(ring, index)) {
+        (void)Push(handle, queue, index, Fetch(ring, index));
+    }
+}
 
 // ---- The steps that bursts have in common with single packets
 
@@ -136,18 +164,12 @@ void JorskDescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t le
 }
 
 VEK_STATUS JorskPostDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue,
-                               VEK_JORSK_TX_DESCRIPTOR descriptor) {
+                               const VEK_JORSK_TX_DESCRIPTOR& descriptor) {
     VEK_JORSK_TX_QUEUE& ring = TxQueue(handle, queue);
     const uint32_t index = ring.NextToUse;
     Put(ring, index, descriptor);
     ring.NextToUse = JorskNextIndex(ring, index);
-    if (ring.Mode == JORSK_PULL_MODE) return VEK_SUCCESS;
-    const VEK_STATUS status = _VekJorskPushTransmitDescriptor(handle, queue, index, descriptor);
-    if (status == VEK_SUCCESS) return status;
-    // The device will not mark it, and the descriptor would be in flight for good.
-    descriptor.Flags = PutBits(descriptor.Flags, JORSK_TX_FLAGS_DONE, 1);
-    Put(ring, index, descriptor);
-    return status;
+    return ring.Mode == JORSK_PULL_MODE ? VEK_SUCCESS : Push(handle, queue, index, descriptor);
 }
 
 VEK_STATUS JorskMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
@@ -292,9 +314,7 @@ VEK_STATUS _VekJorskGetTransmitResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, u
         *count = JorskTailToHead(head, tail, ring.DescriptorCount);
         return VEK_SUCCESS;
     }
-    uint32_t head =
-        VekWithTransmitRings(handle, [&] { return _VekOldestTransmitSlot(handle, queue); });
-    (void)FindHeadByDescriptors(ring, &head);
+    const uint32_t head = JorskFindWaiting(handle, queue);
     *count = FreeFrom(ring, head);
     if (head != ring.NextToUse) {
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,

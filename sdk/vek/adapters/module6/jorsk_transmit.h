@@ -39,12 +39,19 @@ VEK_STATUS _VekJorskGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
 VEK_STATUS _VekJorskGetTransmitResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                     uint32_t* count);
 
+// ---- What waits because the queue or the transmit unit is off
+
+// The first descriptor that the device has not sent; next to use when there is none.
+uint32_t JorskFindWaiting(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+// In push mode the device has to be given them again: a queue that is off keeps none.
+void JorskPushWaiting(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+
 // ---- What bursts have in common with single packets; the last two inside VekWithTransmitRings
 
 void JorskDescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length,
                          VEK_JORSK_TX_DESCRIPTOR* descriptor);
 // Puts it at next to use, and in push mode gives it to the device.
 VEK_STATUS JorskPostDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue,
-                               VEK_JORSK_TX_DESCRIPTOR descriptor);
+                               const VEK_JORSK_TX_DESCRIPTOR& descriptor);
 // Gives the device all that was posted in pull mode.
 VEK_STATUS JorskMoveTransmitTail(VEK_ADAPTER_HANDLE handle, uint32_t queue);

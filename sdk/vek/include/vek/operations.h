@@ -343,8 +343,8 @@ void* VekGetTransmitBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 void* VekGetReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
-// Choosing a queue also sets it up. After every start, choose each one once that is to send, or
-// that RSS is to fill.
+// Choosing a queue also sets it up. After a start, or when its unit was off, choose each one once
+// that is to send, or that RSS is to fill; only the current one is ready without that.
 VEK_STATUS VekSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
@@ -527,8 +527,8 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
-// At 40 GbE and from the K330 on, times and offsets count nanoseconds; a K461 has the seconds in
-// the high half. Else the unit is VekGetTimeSyncClockPeriod, at first a femtosecond.
+// Times and offsets count nanoseconds at 40 GbE, else VekGetTimeSyncClockPeriod, which is in
+// femtoseconds. A K461 and a K462 have the seconds in the high half.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 
 VEK_STATUS VekGetTxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);

@@ -301,7 +301,7 @@ TEST(JorskOffloads, TheDescriptorAsksForWhatThePacketNeeds) {
     } const cases[] = {
         {0x2004, 0x12, 134, 1460, true, 0x6CA8'05B4}, {0x2004, 0x12, 135, 1460, false, 0x6000'0000},
         {0x2004, 0x12, 20, 64, false, 0x6000'0000},   {0x2008, 0x22, 8, 1460, true, 0x6400'0000},
-        {0x0004, 0x12, 20, 0, true, 0x6400'0000},     {0x0004, 0x22, 8, 0, false, 0x6000'0000},
+        {0x0004, 0x12, 20, 0, true, 0x6400'0000},     {0x0004, 0x22, 8, 0, true, 0x6000'0000},
         {0x0001, 0x01, 0, 0, true, 0x6400'0000},      {0x100'0000, 0x12, 20, 0, true, 0x6000'0000},
     };
     JORSK_OPEN_BENCH bench("", "", kTrafficFlags);

@@ -104,9 +104,8 @@ VEK_STATUS _VekJorskSetupChecksumOffloadContext(VEK_ADAPTER_HANDLE handle, uint3
         applies(VEK_CAPABILITY_UDP_CHECKSUM, kPacketUdp) ||
         applies(VEK_CAPABILITY_IPV4_CHECKSUM, kPacketIp)) {
         descriptor->Flags = PutBits(descriptor->Flags, JORSK_TX_FLAGS_CHECKSUM, 1);
-        return VEK_SUCCESS;
     }
-    return (enabled & VEK_CAPABILITY_RSS) ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
+    return VEK_SUCCESS;
 }
 
 // ---- Receive-side scaling

@@ -16,7 +16,7 @@ VEK_STATUS _VekJorskSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t reque
 VEK_STATUS _VekJorskSetAdapterConfiguration(VEK_ADAPTER_HANDLE handle,
                                             const VEK_ADAPTER_CONFIGURATION* configuration);
 // Adds what the enabled offloads need for the packet that the adapter's configuration describes.
-// VEK_INVALID_PARAMETER: none of them applies, or the packet cannot be segmented.
+// VEK_INVALID_PARAMETER: the packet cannot be segmented.
 VEK_STATUS _VekJorskSetupChecksumOffloadContext(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                 VEK_JORSK_TX_DESCRIPTOR* descriptor);
 

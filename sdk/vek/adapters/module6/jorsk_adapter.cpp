@@ -221,6 +221,8 @@ VEK_STATUS _VekJorskInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
 VEK_STATUS _VekJorskReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     TraceWithLocation(VEK_TRACE_ENTRY, handle->Location, handle->InitFlags);
     if (JorskOf(handle) != nullptr && MovesPackets(handle)) {
+        // It outlives the release, too, and the next program would miss frames.
+        if (VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS)) (void)_VekJorskSetupRss(handle, 0);
         (void)_VekJorskStopAdapter(handle);
         VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
         (void)_VekJorskFreeTransmitResources(handle);

@@ -508,6 +508,8 @@ TEST(JorskTraffic, TheHashChoosesTheQueue) {
     EXPECT_EQ(flags, 1u << 23 | 1);
     EXPECT_EQ(bench.Handle->LastReceiveHash, kPublishedHash);
     EXPECT_EQ(bench.Drain(), 1u);
+    bench.Close();
+    EXPECT_EQ(bench.Register(0x2100), 0u) << "the next program would miss frames";
 }
 
 TEST(JorskTraffic, AnyReceiveDescriptorStaysWithinTheCallersRoom) {

@@ -1,5 +1,5 @@
 // Tests between adapters of this computer, and on virtual functions.
-#include <span>
+#include <optional>
 
 #include "engine/lock_step.h"
 #include "engine/stations.h"
@@ -94,18 +94,15 @@ VEK_STATUS RunIovTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     return SendToItself(adapter, stop);
 }
 
-// Runs the test with no description of an earlier packet on any adapter of the table.
-template <typename TEST>
-VEK_STATUS RunOnRows(std::span<const TULM_MULTI_ADAPTER_ROW> rows, TEST test) {
-    if (rows.empty()) return test();
-    if (rows.front().Adapter == nullptr) return VEK_INVALID_PARAMETER;
-    const SAVED_DESCRIPTION description(rows.front().Adapter);
-    return RunOnRows(rows.subspan(1), test);
-}
+// For the adapters of the multi-adapter table.
+struct SAVED_DESCRIPTIONS {
+    SAVED_DESCRIPTIONS() {
+        for (uint32_t i = 0; i < TulmGetMultiAdapterTxRxCount(); ++i)
+            Rows[i].emplace(TulmGetMultiAdapterTxRxList()[i].Adapter);
+    }
 
-std::span<const TULM_MULTI_ADAPTER_ROW> Rows() {
-    return {TulmGetMultiAdapterTxRxList(), TulmGetMultiAdapterTxRxCount()};
-}
+    std::optional<SAVED_DESCRIPTION> Rows[TULM_MAX_MULTI_ADAPTERS];
+};
 
 }  // namespace
 
@@ -139,19 +136,16 @@ VEK_STATUS TulmTestMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
                                        const uint8_t* data, TULM_STOP_WORD* stop) {
     if (TulmGetMultiAdapterTxRxCount() == 0) return _TulmMakeStatus(TULM_MULTI_ADAPTER_LIST_EMPTY);
     if (parameters == nullptr) return VEK_INVALID_PARAMETER;
-    return RunOnRows(Rows(), [&] {
-        return _TulmLaunchMultipleAdapterTxRx(parameters, settings, data_length, data,
-                                              STOP_WORD(stop));
-    });
+    const SAVED_DESCRIPTIONS descriptions;
+    return _TulmLaunchMultipleAdapterTxRx(parameters, settings, data_length, data, STOP_WORD(stop));
 }
 
 VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* parameters,
                                                    uint32_t megabits_per_second,
                                                    TULM_STOP_WORD* stop) {
     if (stop != nullptr) *stop = 0;
-    return RunOnRows(Rows(), [&] {
-        return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabits_per_second, stop);
-    });
+    const SAVED_DESCRIPTIONS descriptions;
+    return _TulmLaunchMultipleAdapterExternalLoopback(parameters, megabits_per_second, stop);
 }
 
 TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adapter,

@@ -259,6 +259,11 @@ void BuildOffloadPacket(RUN& run) {
         if (status != VEK_SUCCESS) run.Failure = status;
     }
     run.Segmented = run.SegmentCount != 0;
+    // The legacy type carries no offloads. What IPsec inserts cannot be expected here.
+    if (_TulmNeedsOffloads(*source.Parameters, run.Segmented) &&
+        !VekIsOffloadEnabled(source.Adapter->VekHandle, VEK_CAPABILITY_IPSEC)) {
+        (void)VekSetTxDescriptorType(source.Adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);
+    }
     if (run.Segmented) return;
     std::memcpy(run.Expected, source.Packet, source.Length);
     _TulmFinishOffloadTestPacket(source.Adapter, *source.Parameters, run.Expected, source.Length);
@@ -410,11 +415,6 @@ constexpr FORM kOffload = {
 VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     const SAVED_DESCRIPTOR_TYPES types(adapter);
-    // The legacy type carries no offloads. What IPsec inserts cannot be expected here.
-    if (form.Offloads && !_TulmIsTunnelledTestPacket(*source.Parameters) &&
-        !VekIsOffloadEnabled(adapter->VekHandle, VEK_CAPABILITY_IPSEC)) {
-        (void)VekSetTxDescriptorType(adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);
-    }
     if (!WaitForTestLink(adapter, *source.Parameters, stop)) {
         return VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
                                "Quitting because no valid link or loopback state.\n");

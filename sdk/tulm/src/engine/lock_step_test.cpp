@@ -175,15 +175,20 @@ TEST(LockStep, TheHardwaresSegmentsEqualThoseMadeInSoftware) {
 }
 
 TEST(LockStep, ThePacketsThatTheHardwareFinishesAreRightOnTheWire) {
-    constexpr uint8_t kTcp = 6, kUdp = 8;
+    constexpr uint8_t kTcpOnIpv6 = 5, kTcp = 6, kUdp = 8;
     constexpr VEK_CAPABILITY_MASK kIp = VEK_CAPABILITY_IPV4_CHECKSUM;
-    for (const char* family : {"brenq", "lorvex", "dovra"}) {
+    for (const char* family : {"brenq", "lorvex", "dovra device=0x46C0"}) {
         for (const auto& [type, offloads] : {std::pair{kTcp, kIp | VEK_CAPABILITY_TCP_CHECKSUM},
                                              {kTcp, VEK_CAPABILITY_TSO},
+                                             {kTcpOnIpv6, VEK_CAPABILITY_TCP_CHECKSUM},
                                              {kUdp, kIp | VEK_CAPABILITY_UDP_CHECKSUM}}) {
             SCOPED_TRACE(std::string(family) + " " + std::to_string(offloads));
             ENGINE_BENCH bench(family);
+            // At 40 GbE there is one type only. Those on IPv6 are built whole.
+            const uint32_t descriptors = family != std::string("brenq") && type != kTcpOnIpv6 &&
+                                         VekIsCapabilitySupported(bench.Handle, offloads);
             bench.ConnectStation([&](const TEST_FRAME& frame) {
+                EXPECT_EQ(VekGetTxDescriptorType(bench.Handle), descriptors);
                 const MACHINE_HEADERS headers = MachineParseFrame(frame);
                 EXPECT_NE(headers.Transport, MACHINE_TRANSPORT::OTHER);
                 EXPECT_FALSE(MachineIsIpChecksumWrong(frame, headers));

@@ -253,9 +253,9 @@ void _TulmFinishOffloadTestPacket(TULM_ADAPTER_NODE* adapter,
     }
 }
 
-bool _TulmIsTunnelledTestPacket(const TULM_TXRX_PARAMETERS& parameters) {
+bool _TulmNeedsOffloads(const TULM_TXRX_PARAMETERS& parameters, bool segmented) {
     const OFFLOAD_CHAIN* chain = ChainOf(parameters);
-    return chain != nullptr && IsTunnelled(*chain);
+    return chain != nullptr ? !IsTunnelled(*chain) : segmented;
 }
 
 VEK_STATUS _TulmSegmentTsoPacket(TULM_ADAPTER_NODE* adapter, const uint8_t* packet, uint32_t length,

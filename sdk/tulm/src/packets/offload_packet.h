@@ -29,7 +29,8 @@ TULM_INSERTED_CHECKSUM _TulmComputeInsertedChecksum(TULM_ADAPTER_NODE* adapter,
 void _TulmFinishOffloadTestPacket(TULM_ADAPTER_NODE* adapter,
                                   const TULM_TXRX_PARAMETERS& parameters, uint8_t* packet,
                                   uint16_t length);
-bool _TulmIsTunnelledTestPacket(const TULM_TXRX_PARAMETERS& parameters);
+// Only such packets leave checksums to the hardware. Others are built whole, and at most segmented.
+bool _TulmNeedsOffloads(const TULM_TXRX_PARAMETERS& parameters, bool segmented);
 
 // `segments` has TULM_SEGMENT_AREA_BYTES and receives them one behind the other; `lengths` has
 // TULM_MAX_SEGMENTS entries. VEK_INVALID_PARAMETER, with no output changed, for a packet that is no

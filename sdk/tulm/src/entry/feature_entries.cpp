@@ -469,6 +469,7 @@ VEK_STATUS TulmTestBcnRx(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
     // Switching a filter off tells whether the adapter has any.
     if (VekSetupBcnFilter(adapter->VekHandle, 0, 0, 0, 0) == VEK_NOT_IMPLEMENTED)
         return VEK_NOT_IMPLEMENTED;
+    const SAVED_LOOPBACK loopback(adapter);  // the reset may end it
     const SAVED_DESCRIPTOR_TYPES types(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
 

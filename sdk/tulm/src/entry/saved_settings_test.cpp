@@ -113,4 +113,23 @@ TEST(SavedSettings, AReceiveQueueThatWasOffStaysOff) {
     }
 }
 
+TEST(SavedSettings, APortThatWasInALoopbackIsThereAgain) {
+    for (const char* family : {"lorvex", "dovra device=0x46C0"}) {
+        for (const uint32_t test : {TULM_TEST_VLAN, TULM_TEST_BCN_RX_SHORT}) {
+            SCOPED_TRACE(std::string(family) + " " + std::to_string(test));
+            ENGINE_BENCH bench(family);
+            VEK_LINK_SETTINGS settings{};
+            EXPECT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+            settings.LoopbackMode = TULM_LOOPBACK_MAC;
+            (void)VekResetLink(bench.Handle, &settings, nullptr);
+            EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, test, &bench.Stop,
+                                                nullptr, nullptr),
+                      VEK_SUCCESS);
+            VEK_LINK_STATE state{};
+            EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
+            EXPECT_EQ(state.LoopbackMode, TULM_LOOPBACK_MAC);
+        }
+    }
+}
+
 }  // namespace

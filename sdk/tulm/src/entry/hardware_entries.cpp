@@ -48,7 +48,10 @@ VEK_STATUS RunQavTest(TULM_ADAPTER_NODE* adapter, TULM_TEST_ID test, VEK_LINK_SE
                       TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_LOOPBACK loopback(adapter);
-    return ResetAndRunTest(adapter, &SLOTS::TestQav, test, settings, STOP_WORD(stop));
+    const VEK_STATUS status =
+        ResetAndRunTest(adapter, &SLOTS::TestQav, test, settings, STOP_WORD(stop));
+    (void)VekStopAdapter(adapter->VekHandle);  // else packets that still wait go to the wire
+    return status;
 }
 
 VEK_STATUS PassedIfAbsent(VEK_STATUS status) {

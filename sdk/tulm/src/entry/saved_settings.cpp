@@ -9,6 +9,15 @@ namespace {
 
 constexpr uint32_t kMostQueues = 2048;
 
+// Settings that name no mode are those of a port that nobody has put into a loopback.
+VEK_LINK_SETTINGS ReadWithLoopback(const TULM_ADAPTER_NODE* adapter) {
+    VEK_LINK_SETTINGS settings;
+    (void)ReadLinkSettings(adapter, &settings);
+    if (settings.LoopbackMode == TULM_LOOPBACK_UNCHANGED)
+        settings.LoopbackMode = TULM_LOOPBACK_NONE;
+    return settings;
+}
+
 }  // namespace
 
 SAVED_DESCRIPTOR_TYPES::~SAVED_DESCRIPTOR_TYPES() {
@@ -36,16 +45,10 @@ SAVED_DESCRIPTION::SAVED_DESCRIPTION(const TULM_ADAPTER_NODE* adapter)
 
 SAVED_DESCRIPTION::~SAVED_DESCRIPTION() { (void)VekSetAdapterConfiguration(Handle, &Last); }
 
-SAVED_LOOPBACK::SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
-    VEK_LINK_SETTINGS settings;
-    (void)ReadLinkSettings(adapter, &settings);
-    Mode = settings.LoopbackMode;
-}
+SAVED_LOOPBACK::SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter)
+    : Adapter(adapter), Settings(ReadWithLoopback(adapter)) {}
 
 SAVED_LOOPBACK::~SAVED_LOOPBACK() {
-    VEK_LINK_SETTINGS settings;
-    (void)ReadLinkSettings(Adapter, &settings);
-    if (settings.LoopbackMode == Mode) return;
-    settings.LoopbackMode = Mode != TULM_LOOPBACK_UNCHANGED ? Mode : TULM_LOOPBACK_NONE;
-    ApplyLinkSettings(Adapter, &settings);
+    if (ReadWithLoopback(Adapter).LoopbackMode != Settings.LoopbackMode)
+        ApplyLinkSettings(Adapter, &Settings);
 }

@@ -58,12 +58,13 @@ struct SAVED_DESCRIPTION {
     VEK_ADAPTER_CONFIGURATION Last{};
 };
 
-// The loopback that the port's link settings name. On most families it outlives a reset.
+// The loopback that the port's link settings name. On most families it outlives a reset. After a
+// test that has left another, the whole settings come back, since it may have chosen a speed, too.
 struct SAVED_LOOPBACK {
     explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter);
     ~SAVED_LOOPBACK();
     SAVED_LOOPBACK(const SAVED_LOOPBACK&) = delete;
 
     const TULM_ADAPTER_NODE* const Adapter;
-    uint32_t Mode;
+    VEK_LINK_SETTINGS Settings;
 };

@@ -29,6 +29,21 @@ TEST_P(K30xQav, AnExactSchedulerPassesAndGetsItsRegistersBack) {
     EXPECT_EQ(TestedRegisters(bench), before);
 }
 
+TEST_P(K30xQav, TheNextTestFindsThePortsSpeedAndAnEmptyRing) {
+    BENCH bench(VEK_DEVICE_K461_T1);
+    EXPECT_EQ(bench.Run(GetParam()), VEK_SUCCESS);
+    uint32_t frames = 0;
+    bench.ConnectStation([&](const TEST_FRAME&) { ++frames; });
+    ASSERT_TRUE(bench.HasLink());
+    TULM_TXRX_PARAMETERS parameters = TestPackets(5);
+    parameters.DontStartAdapter = false;
+    EXPECT_EQ(TulmTestTransmit(bench.Adapter, &parameters, nullptr, kStationAddress, 0, nullptr,
+                               &bench.Stop),
+              VEK_SUCCESS);
+    EXPECT_EQ(frames, 5u);
+    EXPECT_EQ(bench.Adapter->LinkState.LinkSpeedDuplex, VEK_SPEED_1G);
+}
+
 INSTANTIATE_TEST_SUITE_P(K30x, K30xQav, testing::Values(51, 52, 53, 54));
 
 // ---- Defects

@@ -68,7 +68,7 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     // Link and loopback.
     bool Is40GbCapable;      // selects the 40 Gb/s MAC's loopback register
     uint32_t SavedMacSetup;  // from before MAC loopback was entered
-    bool LineLooped;
+    bool LineLooped;         // or it could not be ended
     bool VsiLoopback;
     uint32_t VsiLoopbackNumber;  // the VSI that transmitted frames are switched to meanwhile
 

@@ -397,10 +397,11 @@ bool _VekBrenqSetFpgaLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
 }
 
 VEK_STATUS _VekBrenqSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    _VekBrenqInterface(handle)->LineLooped = enable == 1;
     const REGISTER_STEP steps[] = {
         Update(LINE_LOOPBACK_10G, LINE_LOOPBACK_10G_ON, enable == 1),
         Update(LINE_LOOPBACK_40G, LINE_LOOPBACK_40G_ON, enable == 1),
     };
-    return VekPlayRegisterSteps(handle, steps);
+    const VEK_STATUS status = VekPlayRegisterSteps(handle, steps);
+    _VekBrenqInterface(handle)->LineLooped = enable == 1 || status != VEK_SUCCESS;
+    return status;
 }

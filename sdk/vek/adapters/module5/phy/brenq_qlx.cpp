@@ -381,9 +381,10 @@ VEK_STATUS _VekBrenqQlxClearStatiscs(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekBrenqQlxSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    _VekBrenqInterface(handle)->LineLooped = enable != 0;
-    return QlxUpdate(handle, LINE_LOOPBACK, LINE_LOOPBACK_LANES,
-                     enable ? MaxBits(LINE_LOOPBACK_LANES) : 0);
+    const VEK_STATUS status = QlxUpdate(handle, LINE_LOOPBACK, LINE_LOOPBACK_LANES,
+                                        enable ? MaxBits(LINE_LOOPBACK_LANES) : 0);
+    _VekBrenqInterface(handle)->LineLooped = enable != 0 || status != VEK_SUCCESS;
+    return status;
 }
 
 uint8_t _VekBrenqQlxSetPcsLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {

@@ -59,6 +59,12 @@ TEST(QlxLoopback, TheLineLoopbackIsThePhys) {
     EXPECT_EQ(VekSetLineLoopback(bench.Handle, 0), VEK_SUCCESS);
     EXPECT_EQ(BrenqModelTakePhyWrites(bench.Device),
               (PHY_WRITES{{3, 0xF010, 0xF123}, {3, 0xF010, 0x0123}}));
+
+    EXPECT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_SUCCESS);
+    BrenqModelStallMdioFrame(bench.Device, 1);
+    EXPECT_NE(VekSetLineLoopback(bench.Handle, 0), VEK_SUCCESS);
+    bench.Close();
+    EXPECT_EQ(bench.Phy(3, 0xF010), 0x0123) << "the release ends it";
 }
 
 TEST(QlxFec, SetsWhatTheLaneIsAbleToDo) {

@@ -199,7 +199,7 @@ VEK_STATUS _TulmTransmitToResponder(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAME
         const VEK_STATUS status = _TulmDetermineSenderResults(count);
         if (status == VEK_SUCCESS) return status;
         parameters->TxPacketPacingDisabled = false;
-        if (attempt == kAttempts) return status;
+        if (attempt == kAttempts || IsStopped(stop)) return status;
     }
 }
 

@@ -58,7 +58,8 @@ TEST(Sender, CountsTheEchoesOfItsOwnRunAlsoWhenTheyComeLater) {
     });
     bench.OnProgress([&] {
         for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Echo(frame);
-        if (bench.Counts() == "10 10 0 0") bench.Stop = TULM_STOP;  // too late to fail the test
+        // Too late to keep the test from its result.
+        if (bench.Counts() == (echoes ? "10 10 0 0" : "10 0 0 0")) bench.Stop = TULM_STOP;
     });
     const auto send = [&] {
         return TulmTestSender(bench.Adapter, 10, nullptr, 0, nullptr, &bench.Stop);
@@ -71,6 +72,7 @@ TEST(Sender, CountsTheEchoesOfItsOwnRunAlsoWhenTheyComeLater) {
     for (int i = 0; i < 20; ++i) bench.Echo(old);
     echoes = false;
     EXPECT_EQ(send(), TULM_TOO_MANY_MISSING_PACKETS);
+    EXPECT_EQ(bench.Counts(), "10 0 0 0");
 }
 
 // What the responder sends when these frames, and then a stop command, arrive one by one.

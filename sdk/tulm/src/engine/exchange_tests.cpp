@@ -92,20 +92,22 @@ bool TakeFrames(const TULM_WORKER_CONTEXT& receiver) {
     return true;
 }
 
+bool IsWaitOver(uint64_t start) {
+    return VekGetTimeStamp() - start >= TULM_RECEIVE_WAIT_MS * VekGetTimeStampsPerMillisecond();
+}
+
 // Until 200 ms after `start`. Where all receive queues take turns, the one that has the frame is
 // current then.
-bool AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint64_t start) {
+void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint64_t start) {
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
-    const uint64_t ticks = TULM_RECEIVE_WAIT_MS * VekGetTimeStampsPerMillisecond();
-    while (VekGetTimeStamp() - start < ticks) {
-        if (WaitingFrames(adapter) != 0) return true;
+    // A frame may have come while the progress callback took longer than that.
+    while (WaitingFrames(adapter) == 0 && !IsWaitOver(start)) {
         if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
             _TulmSelectTestQueue(adapter, parameters, false);
         _TulmDetermineAndRunTxRxCallback(adapter);
         VekDelayMicroseconds(kFramePollUs);
     }
-    return false;
 }
 
 VEK_STATUS FailWithoutFrames() {
@@ -219,13 +221,15 @@ VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTE
 bool TakeAnswer(const TULM_WORKER_CONTEXT& receiver) {
     const TULM_STATISTICS& statistics = receiver.Source.Adapter->Statistics;
     const uint64_t start = VekGetTimeStamp();
-    while (AwaitFrame(receiver, start)) {
-        const uint64_t bad = statistics.BadPackets;
+    uint64_t bad;
+    do {
+        AwaitFrame(receiver, start);
+        bad = statistics.BadPackets;
         if (!ReceiveAndValidate(receiver)) return false;
         // Behind a foreign frame comes the right one. Left for the next pass, it would be compared
         // with the next packet, and so would all that follow.
-        if (statistics.BadPackets == bad || !HasAnythingRandom(*receiver.Source.Parameters)) break;
-    }
+    } while (statistics.BadPackets != bad && HasAnythingRandom(*receiver.Source.Parameters) &&
+             !IsWaitOver(start));
     return true;
 }
 

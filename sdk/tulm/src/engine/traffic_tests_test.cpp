@@ -302,8 +302,11 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
             ENGINE_BENCH bench(family);
             std::vector<TEST_FRAME> on_the_way;
             bench.ConnectStation([&](const TEST_FRAME& frame) { on_the_way.push_back(frame); });
+            uint32_t busy_ms = 250;  // once the callback takes longer than the test waits
             bench.OnProgress([&] {
+                if (on_the_way.empty()) return;
                 for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Inject(frame);
+                VekDelayMilliseconds(std::exchange(busy_ms, 0));
             });
             // What the first run leaves in the ring is none of the second's.
             bench.Inject(TestFrame(100));

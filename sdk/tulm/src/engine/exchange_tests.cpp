@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint32_t kJoinPollMs = 100;
 constexpr uint32_t kFramePollUs = 5;
+constexpr uint32_t kNextFrameMs = 20;
 constexpr uint32_t kAddresses = 256;     // derived addresses that are told apart
 constexpr uint32_t kRoundsToAnswer = 2;  // a single packet may be lost
 
@@ -92,17 +93,17 @@ bool TakeFrames(const TULM_WORKER_CONTEXT& receiver) {
     return true;
 }
 
-bool IsWaitOver(uint64_t start) {
-    return VekGetTimeStamp() - start >= TULM_RECEIVE_WAIT_MS * VekGetTimeStampsPerMillisecond();
+bool HasPassed(uint32_t milliseconds, uint64_t start) {
+    return VekGetTimeStamp() - start >= milliseconds * VekGetTimeStampsPerMillisecond();
 }
 
-// Until 200 ms after `start`. Where all receive queues take turns, the one that has the frame is
-// current then.
-void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint64_t start) {
+// Where all receive queues take turns, the one that has the frame is current then.
+void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint32_t milliseconds) {
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
+    const uint64_t start = VekGetTimeStamp();
     // A frame may have come while the progress callback took longer than that.
-    while (WaitingFrames(adapter) == 0 && !IsWaitOver(start)) {
+    while (WaitingFrames(adapter) == 0 && !HasPassed(milliseconds, start)) {
         if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
             _TulmSelectTestQueue(adapter, parameters, false);
         _TulmDetermineAndRunTxRxCallback(adapter);
@@ -118,7 +119,7 @@ VEK_STATUS FailWithoutFrames() {
 // For a run whose last packet may have left only now.
 VEK_STATUS JudgeSilence(const TULM_WORKER_CONTEXT& receiver) {
     if (!receiver.Count.LacksFrames()) return VEK_SUCCESS;
-    AwaitFrame(receiver, VekGetTimeStamp());
+    AwaitFrame(receiver, TULM_RECEIVE_WAIT_MS);
     if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     return receiver.Count.LacksFrames() ? FailWithoutFrames() : VEK_SUCCESS;
 }
@@ -221,15 +222,17 @@ VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTE
 bool TakeAnswer(const TULM_WORKER_CONTEXT& receiver) {
     const TULM_STATISTICS& statistics = receiver.Source.Adapter->Statistics;
     const uint64_t start = VekGetTimeStamp();
+    uint32_t wait_ms = TULM_RECEIVE_WAIT_MS;
     uint64_t bad;
     do {
-        AwaitFrame(receiver, start);
+        AwaitFrame(receiver, wait_ms);
         bad = statistics.BadPackets;
         if (!ReceiveAndValidate(receiver)) return false;
         // Behind a foreign frame comes the right one. Left for the next pass, it would be compared
-        // with the next packet, and so would all that follow.
+        // with the next packet, and so would all that follow. Behind a damaged one comes nothing.
+        wait_ms = kNextFrameMs;
     } while (statistics.BadPackets != bad && HasAnythingRandom(*receiver.Source.Parameters) &&
-             !IsWaitOver(start));
+             !HasPassed(TULM_RECEIVE_WAIT_MS, start));
     return true;
 }
 

@@ -340,6 +340,19 @@ TEST(TransmitAndReceive, DestinationsTakeTurnsAndSoonOnlyThoseThatAnswerAreWaite
     EXPECT_EQ(third_bytes, (std::vector{0, 1, 2, 0}));
 }
 
+TEST(TransmitAndReceive, DamagedRandomPacketsHardlyHoldUpATestThatGoesOn) {
+    ENGINE_BENCH bench;
+    bench.ConnectStation([&](TEST_FRAME frame) {
+        frame.back() ^= 1;
+        bench.Inject(frame);
+    });
+    const uint64_t start = MachineTime();
+    EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(RandomDataToTheEnd, 20)),
+              VEK_SUCCESS);
+    EXPECT_LT(MachineTime() - start, 3'000'000);
+    EXPECT_EQ(bench.Counts(), "20 20 0 20");
+}
+
 // Stores 1 into the bench's stop word from another thread, once `ready` says so.
 struct STOPPER {
     STOPPER(ENGINE_BENCH& bench, std::function<bool()> ready)

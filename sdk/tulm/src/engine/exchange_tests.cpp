@@ -243,6 +243,7 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
     std::bitset<kAddresses> answers;
     const uint64_t trials =
         kRoundsToAnswer * uint64_t{std::max(parameters->NumberOfDestinationAddresses, 1u)};
+    uint64_t sent = 0;  // the hardware may count more, such as the segments of a packet
     while (!IsStopped(sender.Stop)) {
         const uint32_t address = std::min(sender.NextAddress, kAddresses - 1);
         const VEK_STATUS status = BuildAndSend(sender);
@@ -255,8 +256,9 @@ VEK_STATUS ExchangePacketByPacket(TULM_WORKER_CONTEXT& sender, uint8_t* frame) {
         // Some packets hold random bytes, so a frame is compared with the one that has just left.
         const TULM_WORKER_CONTEXT receiver{sender.Source, sender.Stop, sender.Count, frame};
         const uint64_t received = sender.Count.Received();
+        sent += status == VEK_SUCCESS;
         const bool expects = status == VEK_SUCCESS && parameters->VerifyReceiveData &&
-                             (answers[address] || sender.Count.Sent() <= trials);
+                             (answers[address] || sent <= trials);
         if (!(expects ? TakeAnswer(receiver) : ReceiveAndValidate(receiver)))
             return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
         if (expects && sender.Count.LacksFrames()) return FailWithoutFrames();

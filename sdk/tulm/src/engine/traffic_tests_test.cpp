@@ -32,6 +32,10 @@ void RandomDataToTheEnd(TULM_TXRX_PARAMETERS& p) {
     RandomData(p);
     p.ContinueAfterVerifyError = true;
 }
+void RandomDataByHardwareCount(TULM_TXRX_PARAMETERS& p) {
+    RandomData(p);
+    p.UseTulmHardwareStats = true;
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -297,9 +301,15 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
 
 TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
     for (const char* family : {"k20x", "dovra", "v12x", "lorvex", "moxel", "brenq"}) {
-        for (CHANGE* change : {SamePacket, PacketByPacket, RandomData, VerifiedRandomRing}) {
+        for (CHANGE* change : {SamePacket, PacketByPacket, RandomData, RandomDataByHardwareCount,
+                               VerifiedRandomRing}) {
             SCOPED_TRACE(family);
             ENGINE_BENCH bench(family);
+            bench.Adapter->Functions.GetHardwareTransmitCount = [](TULM_ADAPTER_NODE* adapter,
+                                                                   auto*) {
+                adapter->Statistics.PacketsSent += 3;  // segments
+                return VEK_SUCCESS;
+            };
             std::vector<TEST_FRAME> on_the_way;
             bench.ConnectStation([&](const TEST_FRAME& frame) { on_the_way.push_back(frame); });
             uint32_t busy_ms = 250;  // once the callback takes longer than the test waits

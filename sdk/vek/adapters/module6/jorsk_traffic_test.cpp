@@ -195,7 +195,9 @@ TEST(JorskTraffic, FramesThatWaitForTheTransmitUnitLeaveInWhateverModeFollows) {
                 SCOPED_TRACE(testing::Message() << mode << next << queues_too);
                 ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 40, .Burst = 3});
                 bench.Pause(true);
-                if (queues_too) ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+                if (queues_too) {
+                    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+                }
                 for (const uint32_t n : {0, 1, 2}) {
                     ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, n)), VEK_SUCCESS);
                 }

@@ -527,7 +527,7 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
-// Times and offsets count nanoseconds at 40 GbE, else VekGetTimeSyncClockPeriod, which is in
+// Times and offsets are in nanoseconds at 40 GbE, elsewhere in ticks of VekGetTimeSyncClockPeriod
 // femtoseconds. A K461 and a K462 have the seconds in the high half.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 

@@ -98,7 +98,9 @@ TEST(K30xVirtualDevices, HideTheFlashAndAreNotTakenForIt) {
     for (const bool in_next_program : {false, true}) {
         uint8_t value = 0;
         ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 1), VEK_SUCCESS);
-        if (in_next_program) ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        if (in_next_program) {
+            ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        }
         EXPECT_NE(VekReadFlash8(bench.Handle, kOffset, &value), VEK_SUCCESS);
         EXPECT_NE(VekWriteFlash8(bench.Handle, kOffset, 0), VEK_SUCCESS);
         ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 0), VEK_SUCCESS);
@@ -189,7 +191,9 @@ TEST(K30xVirtualFunction, TheFirstOneGivesThePortItsPoolBack) {
         VEK_ADAPTER_HANDLE function = bench.Start(0);
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(function), TestFrame(60));
-        if (!releases) EXPECT_EQ(VekStopAdapter(function), VEK_SUCCESS);
+        if (!releases) {
+            EXPECT_EQ(VekStopAdapter(function), VEK_SUCCESS);
+        }
         if (releases) bench.Release(0);
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
         if (!releases) bench.Release(0);

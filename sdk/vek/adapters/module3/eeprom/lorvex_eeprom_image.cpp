@@ -116,7 +116,8 @@ VEK_STATUS WriteShadowRam(VEK_ADAPTER_HANDLE handle, std::span<const uint16_t> i
         status = takes_buffers ? VekWriteEepromBuffer16(handle, 1, image.size() - 1, words + 1)
                                : VEK_NOT_ENABLED;
         if (status != VEK_SUCCESS) status = WriteByWords(handle, words, 1, image.size(), current);
-        return status == VEK_SUCCESS ? WriteByWords(handle, words, 0, 1, current) : status;
+        if (status != VEK_SUCCESS || words[0] == current[0]) return status;
+        return VekWriteEeprom16(handle, 0, words[0]);
     };
     return WriteShadowRamWords(handle, image.data(), image.size(), write,
                                [&] { return VekUpdateAllEepromChecksums(handle); });

@@ -9,6 +9,7 @@
 #include "module3/flash/lorvex_storage_fixture.h"
 #include "module3/hardware/lorvex_hw.h"
 #include "module3/lorvex_adapter.h"
+#include "testing/trace_fixture.h"
 
 namespace {
 
@@ -120,10 +121,12 @@ TEST(LorvexEepromImage, ABackupRestoresAnErasedEeprom) {
         for (int time = 0; time < 2; ++time) {
             ASSERT_EQ(VekEraseEeprom(bench.Handle), VEK_SUCCESS);
             EXPECT_EQ(bench.Word(9), 0xFFFF);
+            const TRACE_RECORDER trace(VEK_TRACE_EEPROM);
             WORD_LIST image = backup;
             EXPECT_EQ(VekWriteEepromImage(bench.Handle, image.data(), image.size(), 0, nullptr),
                       VEK_SUCCESS);
             EXPECT_EQ(bench.Words(), backup);
+            EXPECT_FALSE(trace.Has("trying write by word"));
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <tuple>
 
 #include "adapter.h"
 #include "engine/engine_fixture.h"
@@ -178,10 +179,12 @@ TEST(LockStep, ThePacketsThatTheHardwareFinishesAreRightOnTheWire) {
     constexpr uint8_t kTcpOnIpv6 = 5, kTcp = 6, kUdp = 8;
     constexpr VEK_CAPABILITY_MASK kIp = VEK_CAPABILITY_IPV4_CHECKSUM;
     for (const char* family : {"brenq", "lorvex", "dovra device=0x46C0"}) {
-        for (const auto& [type, offloads] : {std::pair{kTcp, kIp | VEK_CAPABILITY_TCP_CHECKSUM},
-                                             {kTcp, VEK_CAPABILITY_TSO},
-                                             {kTcpOnIpv6, VEK_CAPABILITY_TCP_CHECKSUM},
-                                             {kUdp, kIp | VEK_CAPABILITY_UDP_CHECKSUM}}) {
+        for (const auto& [type, offloads, size] :
+             {std::tuple{kTcp, kIp | VEK_CAPABILITY_TCP_CHECKSUM, 100u},
+              {kTcp, VEK_CAPABILITY_TSO, 100u},
+              {kTcp, VEK_CAPABILITY_TSO, 54u},  // without payload
+              {kTcpOnIpv6, VEK_CAPABILITY_TCP_CHECKSUM, 100u},
+              {kUdp, kIp | VEK_CAPABILITY_UDP_CHECKSUM, 100u}}) {
             SCOPED_TRACE(std::string(family) + " " + std::to_string(offloads));
             ENGINE_BENCH bench(family);
             // At 40 GbE there is one type only. Those on IPv6 are built whole.
@@ -197,6 +200,7 @@ TEST(LockStep, ThePacketsThatTheHardwareFinishesAreRightOnTheWire) {
             });
             TULM_TXRX_PARAMETERS parameters = TestPackets(3);
             parameters.EnableOffloads = offloads;
+            parameters.PacketSize = size;
             parameters.PacketFormat = TulmPacketFormat(type, TULM_PATTERN_INCREMENTING);
             EXPECT_EQ(RunForm(bench, PLAIN, parameters), VEK_SUCCESS);
             EXPECT_EQ(bench.Counts(), "3 3 3 0");

@@ -209,7 +209,12 @@ bool ComputeChecksumsAndConvert(TULM_ADAPTER_NODE* adapter, uint8_t* frame, uint
             } while (!IsIp(chain[outer].Type));
             const bool ipv6 = chain[outer].Type == TULM_HEADER_IPV6;
             if (slot.Type == TULM_HEADER_TCP) {
-                StoreChecksum(slot, header, _TulmSumTcp(ip, ipv6, header, rest, slot.ChecksumMode));
+                // Without a payload there is no segment whose length the hardware would add.
+                const bool whole =
+                    slot.ChecksumMode == TCP_SUM_PSEUDO_NO_LENGTH && rest == slot.Length;
+                StoreChecksum(slot, header,
+                              _TulmSumTcp(ip, ipv6, header, rest,
+                                          whole ? TCP_SUM_PSEUDO : slot.ChecksumMode));
             } else {
                 StoreChecksum(slot, header, _TulmSumUdp(ip, ipv6, header, !slot.ComputeChecksum));
                 sctp_crc = slot.ComputeChecksum;

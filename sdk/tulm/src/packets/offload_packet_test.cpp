@@ -54,6 +54,16 @@ TEST(OffloadPacket, LeavesTheInnerChecksumToTheHardware) {
     }
 }
 
+TEST(OffloadPacket, OnlyASumForSegmentsLeavesTheLengthOut) {
+    ENGINE_BENCH bench;
+    const auto sum = [&](uint32_t size, uint32_t offloads) {
+        return Big(OffloadPacket(bench, 6, size, offloads), 50, 2);
+    };
+    const uint32_t without = sum(55, VEK_CAPABILITY_TSO);
+    EXPECT_EQ(sum(54, VEK_CAPABILITY_TSO), without + 20);
+    EXPECT_EQ(sum(55, VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM), without + 21);
+}
+
 TEST(OffloadPacket, TheCtsl3TrailerFitsAndCountsInTheIpHeader) {
     ENGINE_BENCH bench;
     for (const uint32_t size : {200, 201, 16384}) {

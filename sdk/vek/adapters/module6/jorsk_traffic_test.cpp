@@ -494,6 +494,8 @@ TEST(JorskTraffic, TagsChecksumsAndSegmentsAreTheDevicesWork) {
     EXPECT_EQ(loop(TcpFrame(2500), 1).size(), 1054u);
     EXPECT_EQ(flags, 0x01u);
     EXPECT_EQ(bench.Drain(), 2u);
+    EXPECT_EQ(loop(TcpFrame(0), 1).size(), 54u);
+    EXPECT_EQ(flags, 0x01u);
     packet.SegmentSize = 64;
     EXPECT_EQ(bench.Send(TcpFrame(2500), 1), VEK_INVALID_PARAMETER);
 }

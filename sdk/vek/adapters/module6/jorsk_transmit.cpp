@@ -195,6 +195,9 @@ VEK_STATUS _VekJorskTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queu
     if ((handle->EnabledOffloads & kOffloadsInDescriptor) && handle->Configuration.Packet != 0) {
         const VEK_STATUS status = _VekJorskSetupChecksumOffloadContext(handle, queue, &descriptor);
         if (status != VEK_SUCCESS) return status;
+        // Without a payload there is no segment, and nothing would be sent.
+        const uint32_t headers = GetBits(descriptor.Flags, JORSK_TX_FLAGS_HEADER_LENGTH);
+        if (length <= headers) descriptor.Flags = JORSK_TX_FLAGS_USUAL;
     }
     return VekTransmitDataAndDescriptorOnQueue(handle, queue, packet, length, flags, &descriptor);
 }

@@ -60,6 +60,11 @@ uint32_t ChecksumOffloadsFor(VEK_ADAPTER_HANDLE handle) {
     return handle->EnabledOffloads & serving;
 }
 
+// Without a payload there is no segment, and nothing would be sent.
+bool IsSegmented(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t offloads) {
+    return (offloads & VEK_CAPABILITY_TSO) && layout.PayloadLength != 0;
+}
+
 void DescribeHeaders(const VEK_ADAPTER_CONFIGURATION& layout, VEK_K30X_DESCRIPTOR* context) {
     uint32_t* word = context->Word;
     word[0] = PutBits(word[0], ADVANCED_MAC_LENGTH, layout.MacHeaderLength);
@@ -96,7 +101,7 @@ void SetupAdvancedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
     }
     DescribeHeaders(layout, context);
     context->Word[2] = PutBits(context->Word[2], ADVANCED_SCTP, IsSctp(layout));
-    if (offloads & VEK_CAPABILITY_TSO) {
+    if (IsSegmented(layout, offloads)) {
         data->Word[2] |= K30X_TX_ADVANCED_SEGMENT;
         data->Word[3] = PutBits(data->Word[3], K30X_TX_PAYLOAD_LENGTH, layout.PayloadLength);
         context->Word[3] |= SegmentationWord(layout, layout.L4HeaderLength);
@@ -123,7 +128,7 @@ void SetupExtendedChecksums(const VEK_ADAPTER_CONFIGURATION& layout, uint32_t of
     word[2] = PutBits(word[2], EXTENDED_IPV4, layout.Ipv4 == 1);
     word[2] = PutBits(word[2], EXTENDED_TCP, IsTcp(layout));
     word[2] |= K30X_TX_EXTENDED_CONTEXT;
-    if (offloads & VEK_CAPABILITY_TSO) {
+    if (IsSegmented(layout, offloads)) {
         data->Word[2] |= K30X_TX_EXTENDED_SEGMENT;
         word[2] |= K30X_TX_EXTENDED_SEGMENT | layout.PayloadLength;
         word[3] |= SegmentationWord(layout, ip_end + layout.L4HeaderLength);

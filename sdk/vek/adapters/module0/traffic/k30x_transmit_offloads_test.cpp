@@ -77,6 +77,11 @@ TEST(K30xTransmitOffloads, ALargePacketLeavesInSegments) {
             EXPECT_EQ(segment, WithChecksums(segment));
             EXPECT_TRUE(std::equal(segment.begin() + 54, segment.end(), &packet[54 + at]));
         }
+        bench.Handle->Configuration = LayoutOf(6, 0);
+        ASSERT_EQ(SendTestFrame(bench.Handle, K30xIpFrame(6, 0)), VEK_SUCCESS);
+        TEST_FRAME whole = ReceiveTestFrame(bench.Peer);
+        whole.resize(54);  // without padding
+        EXPECT_EQ(whole, WithChecksums(K30xIpFrame(6, 0)));
         EXPECT_TRUE(ReceiveTestFrame(bench.Peer).empty());
     }
 }

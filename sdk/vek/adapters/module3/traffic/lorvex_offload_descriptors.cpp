@@ -108,7 +108,8 @@ void DescribeHeaders(const VEK_ADAPTER_CONFIGURATION& packet, uint32_t transport
 
 void SetupSegmentation(const VEK_ADAPTER_CONFIGURATION& packet, LORVEX_DESCRIPTOR* data,
                        LORVEX_DESCRIPTOR* context) {
-    data->Word[2] |= LORVEX_TX_SEGMENT | LORVEX_TX_INSERT_FCS;
+    // Without a payload there is no segment, and nothing would be sent.
+    data->Word[2] |= LORVEX_TX_INSERT_FCS | (packet.PayloadLength != 0 ? LORVEX_TX_SEGMENT : 0);
     data->Word[3] |=
         DATA_IP_CHECKSUM | DATA_L4_CHECKSUM | Field(LORVEX_TX_PAYLOAD_LENGTH, packet.PayloadLength);
     context->Word[3] |= Field(CONTEXT_SEGMENT_SIZE, packet.SegmentSize) |

@@ -84,9 +84,14 @@ void _VekBrenqBuildOffloadDescriptors(VEK_ADAPTER_HANDLE handle, BRENQ_SLOT* dat
                                       BRENQ_SLOT* context) {
     VEK_ADAPTER_CONFIGURATION& layout = handle->Configuration;
     layout.Changed = 0;
-    if ((handle->EnabledOffloads & VEK_CAPABILITY_TSO) != 0 && AsksForSegmentation(layout)) {
+    const bool segments =
+        (handle->EnabledOffloads & VEK_CAPABILITY_TSO) != 0 && AsksForSegmentation(layout);
+    if (segments) {
         if (layout.Ipv4 == 1) handle->EnabledOffloads |= VEK_CAPABILITY_IPV4_CHECKSUM;
         handle->EnabledOffloads |= ProtocolOf(layout).Offload;
+    }
+    // Without a payload there is no segment, and nothing would be sent.
+    if (segments && layout.PayloadLength != 0) {
         *context = SegmentationContext(layout);
         if ((layout.Packet & kTunnelPacket) != 0) context->First = TunnelContext(layout).First;
     } else if (Applies(handle, kChecksumOffloads, kTunnelPacket)) {

@@ -246,6 +246,8 @@ void _VekLorvexWriteReceiveRingRegisters(VEK_ADAPTER_HANDLE handle, lorvex_queue
 void _VekLorvexWriteTransmitRingRegisters(VEK_ADAPTER_HANDLE handle, lorvex_queue_ring* ring,
                                           uint32_t registers) {
     lorvex_transmit_state& state = ring->transmit;
+    // The ring before, perhaps that of a virtual function, may have had its head written back.
+    ClearBitIfSet(handle, registers + LORVEX_TDWBAL, LORVEX_TDWBAL_ENABLE);
     WriteRingPlace(handle, *ring, state.count, registers);
     state.head_register = registers + LORVEX_RING_HEAD;
     state.tail_register = registers + LORVEX_RING_TAIL;
@@ -288,8 +290,6 @@ VEK_STATUS _VekLorvexPrepareTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t qu
     if (_VekLorvexControllerHasRing(handle, _VekLorvexProgrammedTxRing(handle, queue), registers)) {
         return status;
     }
-    // The ring before, perhaps that of a virtual function, may have had its head written back.
-    ClearBitIfSet(handle, registers + LORVEX_TDWBAL, LORVEX_TDWBAL_ENABLE);
     if (handle->TransmitBuffers.BlastRecord != nullptr) {
         ProgramTransmitRing(handle, ring, queue);  // its packets are put in before it is selected
     } else {

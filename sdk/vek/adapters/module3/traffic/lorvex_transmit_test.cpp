@@ -125,6 +125,10 @@ TEST(LorvexTransmit, ARunningQueueGoesOnAfterAChangeOfTheMethod) {
                 ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
             }
         }
+        ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(_VekReadMacRegister32Value(bench.Handle, 0x6038) & 1, 0u)
+            << "with its head, the controller writes no descriptor back";
     }
 }
 

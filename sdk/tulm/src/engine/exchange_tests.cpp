@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kJoinPollMs = 100;
 constexpr uint32_t kFramePollUs = 5;
-constexpr uint32_t kNextFrameMs = 20;
+constexpr uint32_t kNextFrameMs = 50;    // longer than a frame is on its way
 constexpr uint32_t kAddresses = 256;     // derived addresses that are told apart
 constexpr uint32_t kRoundsToAnswer = 2;  // a single packet may be lost
 

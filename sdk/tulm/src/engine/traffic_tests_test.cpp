@@ -268,7 +268,7 @@ TEST(ReceiveDump, FailsWhenNothingComesBack) {
 }
 
 TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
-    enum MISHAP { NONE, DROP, DAMAGE, REPEAT, UNPLUGGED };
+    enum MISHAP { NONE, DROP, DAMAGE, REPEAT, UNPLUGGED, OVERTAKE };
     const struct {
         CHANGE* change;
         MISHAP mishap;
@@ -286,6 +286,7 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
         {PacketByPacket, DROP, VEK_SUCCESS, "6 5 5 0"},
         {PacketByPacket, DAMAGE, TULM_PACKET_VALIDATION_FAILED, "3 3 2 1"},
         {RandomDataToTheEnd, REPEAT, VEK_SUCCESS, "6 7 6 1"},
+        {RandomDataToTheEnd, OVERTAKE, VEK_SUCCESS, "6 7 6 1"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -294,6 +295,19 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
         if (c.mishap == REPEAT) MachineRepeatFrame(bench.Device, 3);
         if (c.mishap == DAMAGE) MachineCorruptFrame(bench.Device, 3, 70, true);
         if (c.mishap == UNPLUGGED) MachineDisconnect(bench.Device);
+        TEST_FRAME on_the_way;  // for 30 ms, while a foreign one comes at once
+        uint64_t frames = 0, sent = 0;
+        if (c.mishap == OVERTAKE) {
+            bench.ConnectStation([&](const TEST_FRAME& frame) {
+                on_the_way = frame;
+                sent = MachineTime();
+                if (++frames == 3) bench.Inject(FrameTo(kForeignAddress));
+            });
+            bench.OnProgress([&] {
+                if (!on_the_way.empty() && MachineTime() - sent >= 30'000)
+                    bench.Inject(std::exchange(on_the_way, {}));
+            });
+        }
         EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(c.change, 6)), c.status);
         EXPECT_EQ(bench.Counts(), c.counts);
     }

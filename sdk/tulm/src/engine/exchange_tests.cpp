@@ -93,6 +93,19 @@ bool TakeFrames(const TULM_WORKER_CONTEXT& receiver) {
     return true;
 }
 
+// Those that take turns.
+uint32_t ReceiveQueues(const TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters) {
+    if (parameters->RxQueueNumber != TULM_ALL_QUEUES) return 1;
+    return std::max(VekGetRxQueueCount(adapter->VekHandle), 1u);
+}
+
+void DropOldFrames(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters) {
+    for (uint32_t left = ReceiveQueues(adapter, parameters); left != 0; --left) {
+        _TulmSelectTestQueue(adapter, parameters, false);
+        DropWaitingFrames(adapter);
+    }
+}
+
 bool HasPassed(uint32_t milliseconds, uint64_t start) {
     return VekGetTimeStamp() - start >= milliseconds * VekGetTimeStampsPerMillisecond();
 }
@@ -306,7 +319,7 @@ VEK_STATUS _TulmGenericTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
     const bool verify = parameters->VerifyReceiveData;
     const PACKET_BUFFER packet, frame(verify);
     if (packet == nullptr || (verify && frame == nullptr)) return VEK_NOT_ENOUGH_SPACE;
-    DropWaitingFrames(adapter);
+    DropOldFrames(adapter, parameters);
     const RUN_COUNT count(adapter, parameters);
     TULM_WORKER_CONTEXT sender{
         {adapter, parameters, destination, data_length, data, packet}, stop, count};
@@ -339,7 +352,7 @@ VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
     const PACKET_BUFFER frame, packet, expected(threads);
     if (frame == nullptr || packet == nullptr || (threads && expected == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
-    DropWaitingFrames(adapter);
+    DropOldFrames(adapter, parameters);
     const RUN_COUNT count(adapter, parameters);
     TULM_WORKER_CONTEXT sender{
         {adapter, parameters, destination, data_length, data, packet}, stop, count};

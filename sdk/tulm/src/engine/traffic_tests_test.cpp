@@ -36,6 +36,10 @@ void RandomDataByHardwareCount(TULM_TXRX_PARAMETERS& p) {
     RandomData(p);
     p.UseTulmHardwareStats = true;
 }
+void RandomDataOnAnyQueue(TULM_TXRX_PARAMETERS& p) {
+    RandomData(p);
+    p.RxQueueNumber = TULM_ALL_QUEUES;
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -314,9 +318,9 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
 }
 
 TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
-    for (const char* family : {"k20x", "dovra", "v12x", "lorvex", "moxel", "brenq"}) {
+    for (const char* family : {"k20x", "dovra", "v12x", "lorvex", "moxel", "brenq queues=4"}) {
         for (CHANGE* change : {SamePacket, PacketByPacket, RandomData, RandomDataByHardwareCount,
-                               VerifiedRandomRing}) {
+                               RandomDataOnAnyQueue, VerifiedRandomRing}) {
             SCOPED_TRACE(family);
             ENGINE_BENCH bench(family);
             bench.Adapter->Functions.GetHardwareTransmitCount = [](TULM_ADAPTER_NODE* adapter,
@@ -332,13 +336,15 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
                 for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Inject(frame);
                 VekDelayMilliseconds(std::exchange(busy_ms, 0));
             });
-            // What the first run leaves in the ring is none of the second's.
+            // What an earlier run has left in the rings is none of the next one's.
             bench.Inject(TestFrame(100));
             for (int run = 0; run < 2; ++run) {
                 EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
                           VEK_SUCCESS);
             }
             bench.ConnectStation([](const TEST_FRAME&) {});
+            bench.Inject(TestFrame(100));
+            (void)VekSetCurrentRxQueue(bench.Handle, 1);  // it waits on queue 0
             EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
                       TULM_PACKET_NOT_RECEIVED);
         }

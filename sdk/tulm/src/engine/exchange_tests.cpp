@@ -115,8 +115,10 @@ void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint32_t milliseconds) {
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
     const uint64_t start = VekGetTimeStamp();
-    // A frame may have come while the progress callback took longer than that.
-    while (WaitingFrames(adapter) == 0 && !HasPassed(milliseconds, start)) {
+    // A frame may have come while the progress callback took longer than that, on any queue.
+    uint32_t last_looks = ReceiveQueues(adapter, parameters);
+    while (WaitingFrames(adapter) == 0 && last_looks != 0) {
+        last_looks -= HasPassed(milliseconds, start);
         if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
             _TulmSelectTestQueue(adapter, parameters, false);
         _TulmDetermineAndRunTxRxCallback(adapter);

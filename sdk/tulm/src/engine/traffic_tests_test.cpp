@@ -337,14 +337,17 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
                 VekDelayMilliseconds(std::exchange(busy_ms, 0));
             });
             // What an earlier run has left in the rings is none of the next one's.
-            bench.Inject(TestFrame(100));
+            const auto leave_frame = [&] {
+                bench.Inject(TestFrame(100));
+                (void)VekSetCurrentRxQueue(bench.Handle, 1);  // it waits on queue 0
+            };
             for (int run = 0; run < 2; ++run) {
+                leave_frame();
                 EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
                           VEK_SUCCESS);
             }
             bench.ConnectStation([](const TEST_FRAME&) {});
-            bench.Inject(TestFrame(100));
-            (void)VekSetCurrentRxQueue(bench.Handle, 1);  // it waits on queue 0
+            leave_frame();
             EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
                       TULM_PACKET_NOT_RECEIVED);
         }

@@ -97,7 +97,7 @@ uint32_t TakeTurn(TULM_SHARED<uint32_t>& turn, uint32_t queues) {
 
 void SelectNextEnabledReceiveQueue(VEK_ADAPTER_HANDLE handle) {
     const uint32_t queues = VekGetRxQueueCount(handle);
-    for (uint32_t tried = receive_turn; tried < queues; ++tried) {
+    for (uint32_t left = queues; left != 0; --left) {
         const uint32_t queue = TakeTurn(receive_turn, queues);
         if (VekIsQueueEnabled(handle, queue, 0) == 0) continue;
         (void)VekSetCurrentRxQueue(handle, queue);

@@ -13,17 +13,22 @@
 namespace {
 
 TEST(Engine, QueuesTakeTurnsAndADisabledReceiveQueueHasNone) {
-    ENGINE_BENCH bench("brenq queues=4");
-    TULM_TXRX_PARAMETERS parameters{};
-    parameters.TxQueueNumber = parameters.RxQueueNumber = TULM_ALL_QUEUES;
-    ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 2), VEK_SUCCESS);
-    _TulmSelectTestQueue(bench.Adapter, &parameters, true);
-    for (int turn = 0; turn < 8; ++turn) {
-        const uint32_t before = VekGetCurrentTxQueue(bench.Handle);
+    for (const uint32_t queues : {8, 4}) {  // the turns go on from adapter to adapter
+        ENGINE_BENCH bench("brenq queues=" + std::to_string(queues));
+        TULM_TXRX_PARAMETERS parameters{};
+        parameters.TxQueueNumber = parameters.RxQueueNumber = TULM_ALL_QUEUES;
+        const uint32_t enabled = queues - 2;  // and queue 0
+        ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, enabled), VEK_SUCCESS);
         _TulmSelectTestQueue(bench.Adapter, &parameters, true);
-        EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), (before + 1) % 4);
         _TulmSelectTestQueue(bench.Adapter, &parameters, false);
-        EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle) % 2, 0u);
+        for (int turn = 0; turn < 8; ++turn) {
+            const uint32_t before = VekGetCurrentTxQueue(bench.Handle);
+            const uint32_t received = VekGetCurrentRxQueue(bench.Handle);
+            _TulmSelectTestQueue(bench.Adapter, &parameters, true);
+            EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), (before + 1) % queues);
+            _TulmSelectTestQueue(bench.Adapter, &parameters, false);
+            EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), enabled - received);
+        }
     }
 }
 

@@ -99,11 +99,16 @@ uint32_t ReceiveQueues(const TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMET
     return std::max(VekGetRxQueueCount(adapter->VekHandle), 1u);
 }
 
+// Where all receive queues take turns, the one that was current is so again: preloaded packets are
+// taken from it alone.
 void DropOldFrames(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters) {
+    const uint32_t current = VekGetCurrentRxQueue(adapter->VekHandle);
     for (uint32_t left = ReceiveQueues(adapter, parameters); left != 0; --left) {
         _TulmSelectTestQueue(adapter, parameters, false);
         DropWaitingFrames(adapter);
     }
+    if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
+        (void)VekSetCurrentRxQueue(adapter->VekHandle, current);
 }
 
 bool HasPassed(uint32_t milliseconds, uint64_t start) {

@@ -40,6 +40,10 @@ void RandomDataOnAnyQueue(TULM_TXRX_PARAMETERS& p) {
     RandomData(p);
     p.RxQueueNumber = TULM_ALL_QUEUES;
 }
+void RandomRingOnAnyQueue(TULM_TXRX_PARAMETERS& p) {
+    RandomRing(p);
+    p.RxQueueNumber = TULM_ALL_QUEUES;
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -286,6 +290,7 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
         {SamePacket, UNPLUGGED, TULM_PACKET_NOT_RECEIVED, "6 0 0 0"},
         {AllQueues, NONE, VEK_SUCCESS, "6 6 6 0"},
         {RandomRing, DAMAGE, VEK_SUCCESS, "6 6 0 0"},
+        {RandomRingOnAnyQueue, NONE, VEK_SUCCESS, "6 6 0 0"},
         {PacketByPacket, NONE, VEK_SUCCESS, "6 6 6 0"},
         {PacketByPacket, DROP, VEK_SUCCESS, "6 5 5 0"},
         {PacketByPacket, DAMAGE, TULM_PACKET_VALIDATION_FAILED, "3 3 2 1"},
@@ -295,6 +300,8 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ENGINE_BENCH bench("brenq queues=4");
+        for (const uint32_t enabled : {1, 2, 0})  // the frames come on the last
+            ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, enabled), VEK_SUCCESS);
         if (c.mishap == DROP) MachineDropFrame(bench.Device, 3);
         if (c.mishap == REPEAT) MachineRepeatFrame(bench.Device, 3);
         if (c.mishap == DAMAGE) MachineCorruptFrame(bench.Device, 3, 70, true);

@@ -494,8 +494,13 @@ TEST(JorskTraffic, TagsChecksumsAndSegmentsAreTheDevicesWork) {
     EXPECT_EQ(loop(TcpFrame(2500), 1).size(), 1054u);
     EXPECT_EQ(flags, 0x01u);
     EXPECT_EQ(bench.Drain(), 2u);
-    EXPECT_EQ(loop(TcpFrame(0), 1).size(), 54u);
-    EXPECT_EQ(flags, 0x01u);
+    for (const uint8_t is_tagged : {1, 0}) {
+        TEST_FRAME whole = TcpFrame(0);
+        whole.insert(whole.begin(), 8 * is_tagged, 0);
+        bench.Handle->FramesTagged = is_tagged;
+        EXPECT_EQ(loop(whole, 1).size(), 54u);
+        EXPECT_EQ(flags, 0x01u);
+    }
     packet.SegmentSize = 64;
     EXPECT_EQ(bench.Send(TcpFrame(2500), 1), VEK_INVALID_PARAMETER);
 }

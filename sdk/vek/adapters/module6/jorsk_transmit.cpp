@@ -22,6 +22,7 @@ constexpr VEK_CAPABILITY_MASK kOffloadsInDescriptor =
     VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM |
     VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC;
 
+constexpr uint32_t kFabricTagBytes = 8;  // in front of the headers, which do not count it
 constexpr uint32_t kCompletionPauseUs = 1;
 constexpr VEK_DEBUG_MASK kTraffic = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE;
 
@@ -196,8 +197,9 @@ VEK_STATUS _VekJorskTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queu
         const VEK_STATUS status = _VekJorskSetupChecksumOffloadContext(handle, queue, &descriptor);
         if (status != VEK_SUCCESS) return status;
         // Without a payload there is no segment, and nothing would be sent.
+        const uint32_t tag = handle->FramesTagged == 1 ? kFabricTagBytes : 0;
         const uint32_t headers = GetBits(descriptor.Flags, JORSK_TX_FLAGS_HEADER_LENGTH);
-        if (length <= headers) descriptor.Flags = JORSK_TX_FLAGS_USUAL;
+        if (length <= tag + headers) descriptor.Flags = JORSK_TX_FLAGS_USUAL;
     }
     return VekTransmitDataAndDescriptorOnQueue(handle, queue, packet, length, flags, &descriptor);
 }

@@ -136,11 +136,13 @@ VEK_STATUS FailWithoutFrames() {
                            "No packet was received\n");
 }
 
-// For a run whose last packet may have left only now.
-VEK_STATUS JudgeSilence(const TULM_WORKER_CONTEXT& receiver) {
-    if (!receiver.Count.LacksFrames()) return VEK_SUCCESS;
-    AwaitFrame(receiver, TULM_RECEIVE_WAIT_MS);
-    if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+// For a run whose last packets may have left only now.
+VEK_STATUS JudgeLastFrames(const TULM_WORKER_CONTEXT& receiver) {
+    uint64_t received = UINT64_MAX;
+    while (receiver.Count.AwaitsFrames(&received, receiver.Stop)) {
+        AwaitFrame(receiver, TULM_RECEIVE_WAIT_MS);
+        if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    }
     return receiver.Count.LacksFrames() ? FailWithoutFrames() : VEK_SUCCESS;
 }
 
@@ -199,7 +201,8 @@ VEK_STATUS RunOnTwoThreads(VEK_THREAD_ROUTINE* send, TULM_WORKER_CONTEXT sender,
     const VEK_STATUS status =
         VekFirstFailure(started, VekFirstFailure(receiver.Result, sender.Result));
     // An earlier stop says nothing about the wire.
-    return status == VEK_SUCCESS && sender.Count.HasSentEnough() ? JudgeSilence(receiver) : status;
+    return status == VEK_SUCCESS && sender.Count.HasSentEnough() ? JudgeLastFrames(receiver)
+                                                                 : status;
 }
 
 bool NeedsWorkForEachPacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS& parameters) {
@@ -235,7 +238,7 @@ VEK_STATUS ExchangeFromRing(TULM_WORKER_CONTEXT& sender, const TULM_WORKER_CONTE
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
     if (status != VEK_SUCCESS && status != VEK_RESOURCE_UNAVAILABLE) return status;
-    return JudgeSilence(receiver);
+    return JudgeLastFrames(receiver);
 }
 
 // Waits for the packet that has just left. False: a frame was bad, and that ends the test.

@@ -33,6 +33,13 @@ bool RUN_COUNT::HasSentEnough() const { return HasReachedLimit(Sent(), Parameter
 
 bool RUN_COUNT::LacksFrames() const { return Parameters->VerifyReceiveData && Received() == 0; }
 
+bool RUN_COUNT::AwaitsFrames(uint64_t* received, const TULM_STOP_WORD* stop) const {
+    const uint64_t before = *received;
+    *received = Received();
+    return Parameters->VerifyReceiveData && *received != before && *received < Sent() &&
+           (*received == 0 || !IsStopped(stop));
+}
+
 void RUN_COUNT::TakeBackLostPackets() {
     const uint64_t sent = Sent();
     SentBefore += sent - std::min(sent, Received());  // of a segmented packet several come back

@@ -14,6 +14,10 @@ struct RUN_COUNT {
     uint64_t Received() const;
     bool HasSentEnough() const;  // by PacketsToSend
     bool LacksFrames() const;    // VerifyReceiveData has had none to verify
+    // After the last packet: whether VerifyReceiveData has to wait for frames that are still on
+    // their way. Not when none has come since the call before, which left its count in *received;
+    // nor once the run is stopped, unless it lacks frames.
+    bool AwaitsFrames(uint64_t* received, const TULM_STOP_WORD* stop) const;
     // Packets that never came back count as not sent, in the statistics, too.
     void TakeBackLostPackets();
 

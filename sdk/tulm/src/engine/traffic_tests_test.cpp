@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <deque>
 #include <set>
 #include <thread>
 
@@ -335,12 +336,17 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
                 adapter->Statistics.PacketsSent += 3;  // segments
                 return VEK_SUCCESS;
             };
-            std::vector<TEST_FRAME> on_the_way;
-            bench.ConnectStation([&](const TEST_FRAME& frame) { on_the_way.push_back(frame); });
+            std::deque<TEST_FRAME> on_the_way;
+            uint64_t frames = 0;
+            bench.ConnectStation([&](const TEST_FRAME& frame) {
+                on_the_way.push_back(frame);
+                ++frames;
+            });
             uint32_t busy_ms = 250;  // once the callback takes longer than the test waits
             bench.OnProgress([&] {
                 if (on_the_way.empty()) return;
-                for (const TEST_FRAME& frame : std::exchange(on_the_way, {})) bench.Inject(frame);
+                bench.Inject(on_the_way.front());
+                on_the_way.pop_front();
                 VekDelayMilliseconds(std::exchange(busy_ms, 0));
             });
             // What an earlier run has left in the rings is none of the next one's.
@@ -350,8 +356,11 @@ TEST(TransmitAndReceive, VerifyingTakesFramesThatComeLaterAndFailsWithoutAny) {
             };
             for (int run = 0; run < 2; ++run) {
                 leave_frame();
+                (void)TulmClearAdapterStatistics(bench.Adapter);
+                frames = 0;
                 EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, Changed(change, 6)),
                           VEK_SUCCESS);
+                EXPECT_EQ(bench.Adapter->Statistics.VerificationSuccess, frames);
             }
             bench.ConnectStation([](const TEST_FRAME&) {});
             leave_frame();

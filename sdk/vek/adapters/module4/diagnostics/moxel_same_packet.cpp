@@ -81,10 +81,12 @@ VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame
         if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    if (!count.LacksFrames()) return VEK_SUCCESS;
-    // The last packets may have left only now.
-    (void)_TulmWaitForReceiveResources(adapter, kQueue, TULM_RECEIVE_WAIT_MS, stop);
-    if (!TakeWaitingPackets(source, frame)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    uint64_t received = UINT64_MAX;
+    while (count.AwaitsFrames(&received, stop)) {
+        (void)_TulmWaitForReceiveResources(adapter, kQueue, TULM_RECEIVE_WAIT_MS, stop);
+        if (!TakeWaitingPackets(source, frame))
+            return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
+    }
     if (!count.LacksFrames()) return VEK_SUCCESS;
     return VekTraceFailure(_TulmMakeStatus(TULM_PACKET_NOT_RECEIVED), TULM_TRACE_TEST_ERROR,
                            "No packet was received\n");

@@ -13,7 +13,8 @@
 // These clear *stop. The custom data pattern needs `data` or `payload_file` for transmitting.
 TULM_TRAFFIC_TEST TulmTestTransmit;
 // With VerifyReceiveData it fails when no frame comes back. The first may take 200 ms. Random data
-// can be verified with one thread only.
+// can be verified with one thread only. Without random sizes or the random pattern it may send one
+// packet over and over, whatever else asks for new ones.
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
 // Sends until it is stopped, on 10 GbE only. VekAllocateTxBlastResources makes the room for the
 // packets and comes first.

@@ -292,6 +292,7 @@ TEST(JorskOffloads, OnlyScalingTouchesRegisters) {
 }
 
 TEST(JorskOffloads, TheDescriptorAsksForWhatThePacketNeeds) {
+    constexpr uint16_t kSctp = 0x32;
     struct {
         uint32_t enabled;
         uint16_t packet, l4_length;
@@ -303,6 +304,7 @@ TEST(JorskOffloads, TheDescriptorAsksForWhatThePacketNeeds) {
         {0x2004, 0x12, 20, 64, false, 0x6000'0000},   {0x2008, 0x22, 8, 1460, true, 0x6400'0000},
         {0x0004, 0x12, 20, 0, true, 0x6400'0000},     {0x0004, 0x22, 8, 0, true, 0x6000'0000},
         {0x0001, 0x01, 0, 0, true, 0x6400'0000},      {0x100'0000, 0x12, 20, 0, true, 0x6000'0000},
+        {0x2000, kSctp, 12, 0, true, 0x6000'0000},
     };
     JORSK_OPEN_BENCH bench("", "", kTrafficFlags);
     for (const auto& c : cases) {
@@ -313,6 +315,7 @@ TEST(JorskOffloads, TheDescriptorAsksForWhatThePacketNeeds) {
         packet.IpHeaderLength = 20;
         packet.L4HeaderLength = c.l4_length;
         packet.SegmentSize = c.segment;
+        packet.L4Protocol = c.packet == kSctp ? 2 : 1;
         ASSERT_EQ(VekSetAdapterConfiguration(bench.Handle, &packet), VEK_SUCCESS);
         EXPECT_TRUE(bench.Handle->Configuration.Changed);
         packet.Packet = c.packet;

@@ -18,6 +18,8 @@ constexpr uint16_t kPacketIp = 0x1 | 0x2;
 constexpr uint16_t kPacketTcp = 0x10;
 constexpr uint16_t kPacketUdp = 0x20;
 
+constexpr uint16_t kProtocolSctp = 2;  // in its L4Protocol; the Packet has the bits of TCP and UDP
+
 constexpr uint32_t kLongestHeaders = 168;
 constexpr uint32_t kSmallestSegment = 65;
 
@@ -97,7 +99,8 @@ VEK_STATUS _VekJorskSetupChecksumOffloadContext(VEK_ADAPTER_HANDLE handle, uint3
     const auto applies = [&](VEK_CAPABILITY_MASK offloads, uint16_t packets) {
         return (enabled & offloads) != 0 && (handle->Configuration.Packet & packets) != 0;
     };
-    if (applies(VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC, kPacketTcp)) {
+    if (applies(VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC, kPacketTcp) &&
+        handle->Configuration.L4Protocol != kProtocolSctp) {
         return AskForSegments(handle->Configuration, &descriptor->Flags);
     }
     if (applies(VEK_CAPABILITY_TCP_CHECKSUM, kPacketTcp) ||

@@ -11,6 +11,7 @@
 #include "module6/jorsk_windows.h"
 #include "module6/module6.h"
 #include "traffic/transmit_buffers.h"
+#include "vek/link.h"
 #include "vek/pci.h"
 
 namespace {
@@ -221,7 +222,9 @@ VEK_STATUS _VekJorskInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
 VEK_STATUS _VekJorskReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     TraceWithLocation(VEK_TRACE_ENTRY, handle->Location, handle->InitFlags);
     if (JorskOf(handle) != nullptr && MovesPackets(handle)) {
-        // It outlives the release, too, and the next program would miss frames.
+        // Both outlive the release, too: the next program would only reach itself, or miss frames.
+        handle->LinkSettings.LoopbackMode = VEK_LOOPBACK_NONE;
+        _VekJorskSetLoopbackMode(handle, &handle->LinkSettings);
         if (VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS)) (void)_VekJorskSetupRss(handle, 0);
         (void)_VekJorskStopAdapter(handle);
         VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");

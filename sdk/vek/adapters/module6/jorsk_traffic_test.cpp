@@ -519,6 +519,7 @@ TEST(JorskTraffic, TheHashChoosesTheQueue) {
     EXPECT_EQ(bench.Drain(), 1u);
     bench.Close();
     EXPECT_EQ(bench.Register(0x2100), 0u) << "the next program would miss frames";
+    EXPECT_EQ(bench.Register(1) & 4, 0u) << "and get its own back";
 }
 
 TEST(JorskTraffic, AnyReceiveDescriptorStaysWithinTheCallersRoom) {

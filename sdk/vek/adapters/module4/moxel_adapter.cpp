@@ -10,6 +10,7 @@
 #include "module4/moxel_registers.h"
 #include "module4/moxel_traffic.h"
 #include "registers/confirmed_read.h"
+#include "vek/link.h"
 #include "vek/pci.h"
 
 namespace {
@@ -211,6 +212,11 @@ VEK_STATUS _VekMoxelInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* 
 
 VEK_STATUS _VekMoxelReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     if (_VekMoxelInterface(handle) == nullptr) return VEK_SUCCESS;
+    if (_VekMoxelInterface(handle)->LoopbackMode == VEK_LOOPBACK_PHY) {
+        // It outlives the release, too, and the next program would only reach itself.
+        handle->LinkSettings.LoopbackMode = VEK_LOOPBACK_NONE;
+        (void)_VekMoxelSetLoopbackMode(handle, &handle->LinkSettings);
+    }
     if (IsUsedForTraffic(handle) && handle->Started) {
         (void)_VekMoxelStopAdapter(handle);
         (void)_VekMoxelDestroyQueues(handle);

@@ -116,12 +116,15 @@ TEST(MoxelLink, RefusesASpeedThatItLacksButKeepsTheSettings) {
 TEST(MoxelLink, OnlyTheFirstChangeOfLoopbackRestartsAPhyThatNeedsIt) {
     MOXEL_BENCH bench(9);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-    for (const uint32_t mode : {2, 2, 0, 0}) ASSERT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);
+    for (const uint32_t mode : {2, 2, 0, 0, 2})
+        ASSERT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);
+    bench.Close();  // which ends the last one
     std::vector<uint16_t> modes;
     for (const MACHINE_PHY_WRITE& write : MoxelModelPhy(bench.Device)->Writes) {
         if (write.Device == 3 && write.Register == 0x26) modes.push_back(write.Value);
     }
-    EXPECT_EQ(modes, (std::vector<uint16_t>{0x0E03, 0x0E00}));
+    EXPECT_EQ(modes, (std::vector<uint16_t>{0x0E03, 0x0E00, 0x0E03, 0x0E00}));
+    EXPECT_EQ(MoxelModelPhy(bench.Device)->Registers[MachinePhyPlace(4, 0xC000)] & 0x4000, 0);
 }
 
 TEST(MoxelLink, OnlyAControllerThatFailsTwiceLeavesTheAdapterStoppedAndThatIsReported) {

@@ -42,6 +42,7 @@ constexpr struct BUTTON_SET {
 
 ROF_SCREEN_CELL g_under_notice[ROF_SCREEN_CELLS];
 ROF_CURSOR g_cursor_under_notice = {0, 0, true};
+ROF_COLOR_PAIR g_colors_under_notice = {ROF_STYLE_COLOR, ROF_STYLE_COLOR};  // none yet
 char g_input[ROF_TEXT_SIZE];
 
 const BUTTON_SET& ButtonsOf(uint32_t kind) {
@@ -222,6 +223,7 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
                          int32_t background) {
     (void)RofSaveScreen(g_under_notice);  // RofHideNotice follows after a failure too
     g_cursor_under_notice = RofGetCursor();
+    g_colors_under_notice = {RofGetBackground(), RofGetForeground()};
     ROF_TEXT_LINES lines(RofGetMessageLineLimit(), ROF_MESSAGE_WIDTH);
     if (lines.Block == nullptr) return RofReport(ROF_ALLOCATION_FAILED);
     RofWrapMessageText(text, lines.Lines, &lines.Count, &lines.Longest);
@@ -250,7 +252,10 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
 }
 
 void RofHideNotice() {
-    const ROF_KEPT_COLORS colors;
-    (void)RofRestoreScreen(g_under_notice);
+    {
+        const ROF_KEPT_COLORS colors;
+        (void)RofRestoreScreen(g_under_notice);
+    }
+    RofUseColors(g_colors_under_notice.Foreground, g_colors_under_notice.Background);
     RofPutCursor(g_cursor_under_notice);
 }

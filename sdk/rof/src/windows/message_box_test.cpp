@@ -96,6 +96,7 @@ TEST_F(Box, ANoticeStaysUntilItIsHidden) {
     EXPECT_EQ(console.Text(9, 38, 8), "\xBA Wait \xBA");
     EXPECT_EQ(console.Backgrounds(9, 38, 8), "14444441");
     RofHideNotice();
+    EXPECT_EQ(RofGetBackground(), ROF_BLUE);
 }
 
 TEST_F(Box, OpensOverAnotherBoxOrANotice) {

@@ -150,6 +150,7 @@ void RunScreen(ROF_DEBUG_OUTPUTS* outputs, ROF_CONTROL* fields,
     if (has_f7) RofRedrawControl(&f7);
     RofDrawDebugCategories(fields, count);
 
+    ROF_CONTROL* const focus_below = focus;  // of the same screen, if a hot key opened this one
     FocusWithEvent(count != 0 ? &fields[0] : &f6, ROF_EVENT_NONE);
     while (RofGetPendingEvent() != ROF_EVENT_ESC) {
         RofRunControls(focus);
@@ -161,7 +162,7 @@ void RunScreen(ROF_DEBUG_OUTPUTS* outputs, ROF_CONTROL* fields,
             DrawOutputs(*outputs);
         }
     }
-    focus = nullptr;
+    focus = focus_below;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "rof/debug_options.h"
 
+#include "rof/keyboard.h"
 #include "vek/os.h"
 #include "windows/viewers/debug_outputs.h"
 #include "windows/viewers/viewer_fixture.h"
@@ -18,7 +19,10 @@ TEST(DebugOptions, ToggleCategories) {
         {"up over both buttons", Times(3, kUp) + kEnter, 0x1001},
         {"F6 clears", FunctionKey(6), 0},
         {"and then sets", FunctionKey(6) + FunctionKey(2) + Times(13, kDown) + kEnter, 0xFFFF'FFFF},
+        {"a hot key opens it again", FunctionKey(1) + kEsc + kHome + kEnter, 0},
     };
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { RofDebugPrintOptions(nullptr, nullptr); }, nullptr);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         COMPUTER computer;
@@ -38,6 +42,7 @@ TEST(DebugOptions, ToggleCategories) {
         RofDebugPrintOptions(nullptr, nullptr);
         EXPECT_EQ(VekGetDebugPrintMask(), c.mask);
     }
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
 TEST(DebugOptions, SendTheTraceToTheLogAndBack) {

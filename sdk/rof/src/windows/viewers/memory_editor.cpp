@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "rof/control_layout.h"
 #include "rof/message_box.h"
@@ -387,11 +388,12 @@ ROF_STATUS RunEditor(ROF_MEMORY_EDITOR* editor) {
     memcpy(editor->AtEntry, editor->Buffer, BufferBytes(*editor));
     InitButtons(editor);
     DrawFrame(editor);
-    RofMemoryEditorFocus() = nullptr;
+    // A hot key may have opened this editor over another one, which goes on from there.
+    ROF_CONTROL* const focus_below = std::exchange(RofMemoryEditorFocus(), nullptr);
     do {
         RofBuildMemoryGrid(editor);
     } while (RofRunMemoryEditorKeys(editor));
-    RofMemoryEditorFocus() = nullptr;
+    RofMemoryEditorFocus() = focus_below;
     return VEK_SUCCESS;
 }
 

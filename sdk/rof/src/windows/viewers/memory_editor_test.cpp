@@ -5,6 +5,7 @@
 
 #include "machine/system/firmware.h"
 #include "module5/brenq_fixture.h"
+#include "rof/keyboard.h"
 #include "windows/viewers/viewer_fixture.h"
 
 namespace {
@@ -125,7 +126,7 @@ TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {
     EXPECT_TRUE(file.ends_with("\n20 21\nEE\n")) << file;
 }
 
-TEST(MemoryEditor, RunsTheCallersKeyWhichMayOpenAnotherEditor) {
+TEST(MemoryEditor, TheCallersKeyOrAHotKeyMayOpenAnotherEditor) {
     COMPUTER computer;
     CONSOLE console;
     // On an editor with pages it would be the key for the next one.
@@ -137,13 +138,19 @@ TEST(MemoryEditor, RunsTheCallersKeyWhichMayOpenAnotherEditor) {
                   VEK_SUCCESS);
         self->ClosesScreen = modified;
     };
+    const auto press_key = [](void* screen_key) {
+        auto* pressed = static_cast<ROF_SCREEN_KEY*>(screen_key);
+        pressed->Handler(pressed);
+    };
+    (void)RofRegisterHotKey(ROF_KEY_F1, press_key, &key);
     uint64_t value = 0;
     console.Then([&] { EXPECT_EQ(console.Find("[F9] More"), (PLACE{4, 50})); });
-    console.Press(FunctionKey(9) + kEsc + Edit("f") + kDown + kLeft + kEnter + Edit("1") +
-                  FunctionKey(6));
+    console.Press(FunctionKey(9) + kEsc + FunctionKey(1) + kEsc + kHome + Edit("f") + kDown +
+                  kLeft + kEnter + Edit("1") + FunctionKey(6));
     EXPECT_EQ(RofEditMemoryBuffer64WithKey(&value, 1, 0, &key, 0, false, "", nullptr, nullptr),
               VEK_SUCCESS);
     EXPECT_EQ(value, 0xF000'0000'0000'0000);
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
 TEST(MemoryEditor, SurvivesRandomKeysInAnyShape) {

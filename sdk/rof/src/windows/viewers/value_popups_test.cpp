@@ -75,6 +75,7 @@ TEST(ValuePopups, OpenOverEachOther) {
             char text[ROF_TEXT_SIZE] = "00";
             EXPECT_TRUE((*static_cast<POPUP*>(same))(text, 2));
             EXPECT_STREQ(text, "F0");
+            RofSetPendingEvent(ROF_EVENT_ESC);  // with which most other screens end
         };
         (void)RofRegisterHotKey(ROF_KEY_F1, open_another, &popup);
         console.Press("1" + FunctionKey(1) + "f" + kEnter + "2" + kEnter);

@@ -15,6 +15,7 @@
 #include "module5/traffic/brenq_filters.h"
 #include "module5/traffic/brenq_queue_resources.h"
 #include "module5/traffic/brenq_queue_setup.h"
+#include "module5/traffic/brenq_rss.h"
 #include "module5/virtual/brenq_virtual_function.h"
 #include "vek/os.h"
 
@@ -205,6 +206,8 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     }
     // Both outlive the release, too: the next program would miss frames, and find old time stamps.
     (void)VekSetChecksumOffload(handle, 0);
+    // VekSetupRss needs no offload.
+    if (_VekBrenqInterface(handle)->HashesPackets) (void)_VekBrenqSetupRss(handle, 0);
     _VekBrenqEndVlanFiltering(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);

@@ -63,6 +63,7 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint8_t VlanFilteringMode;  // these three while it is enabled
     uint16_t FirstFilteredVlan;
     brenq_vsi_properties MainVsiBeforeFiltering;
+    bool HashesPackets;      // or it could not be ended
     VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
 
     // Link and loopback.

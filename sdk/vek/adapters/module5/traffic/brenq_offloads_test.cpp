@@ -72,6 +72,9 @@ TEST(BrenqRss, EndsWithAResetOrReleaseAndLeavesThePortReceiving) {
         EXPECT_FALSE(VekIsOffloadEnabled(bench.Handle, VEK_CAPABILITY_RSS));
     }
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x245980), 0u);
+    ASSERT_EQ(VekSetupRss(bench.Handle, 1), VEK_SUCCESS);
     bench.Close();
     EXPECT_EQ(ModelRegister(bench.Device, 0x245980), 0u);
 }

@@ -74,11 +74,13 @@ VEK_STATUS WriteRow(VEK_ADAPTER_HANDLE handle, uint32_t first, const uint8_t* by
 
 VEK_STATUS HashPacketKinds(VEK_ADAPTER_HANDLE handle, uint64_t kinds) {
     brenq_hw* hw = _VekBrenqHw(handle);
-    return _VekBrenqWithToolsAdminQ(handle, [&] {
+    const VEK_STATUS status = _VekBrenqWithToolsAdminQ(handle, [&] {
         brenq_write_rx_control(hw, BRENQ_HASHED_KINDS_LOW, static_cast<uint32_t>(kinds));
         brenq_write_rx_control(hw, BRENQ_HASHED_KINDS_HIGH, static_cast<uint32_t>(kinds >> 32));
         return VEK_SUCCESS;
     });
+    _VekBrenqInterface(handle)->HashesPackets = kinds != 0 || status != VEK_SUCCESS;
+    return status;
 }
 
 VEK_STATUS GiveQueuesToMainVsi(VEK_ADAPTER_HANDLE handle) {

@@ -531,6 +531,7 @@ VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 // femtoseconds. A K461 and a K462 have the seconds in the high half.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 
+// 10 GbE adapters stamp only frames whose description is not empty.
 VEK_STATUS VekGetTxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekGetRxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekClearTxTimestamp(VEK_ADAPTER_HANDLE handle);

@@ -138,8 +138,8 @@ VEK_STATUS FailWithoutFrames() {
 
 // For a run whose last packets may have left only now.
 VEK_STATUS JudgeLastFrames(const TULM_WORKER_CONTEXT& receiver) {
-    uint64_t received = UINT64_MAX;
-    while (receiver.Count.AwaitsFrames(&received, receiver.Stop)) {
+    LAST_GOOD_FRAME last;
+    while (receiver.Count.AwaitsFrames(&last, receiver.Stop)) {
         AwaitFrame(receiver, TULM_RECEIVE_WAIT_MS);
         if (!TakeFrames(receiver)) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     }

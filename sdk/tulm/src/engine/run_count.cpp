@@ -33,11 +33,13 @@ bool RUN_COUNT::HasSentEnough() const { return HasReachedLimit(Sent(), Parameter
 
 bool RUN_COUNT::LacksFrames() const { return Parameters->VerifyReceiveData && Received() == 0; }
 
-bool RUN_COUNT::AwaitsFrames(uint64_t* received, const TULM_STOP_WORD* stop) const {
-    const uint64_t before = *received;
-    *received = Received();
-    return Parameters->VerifyReceiveData && *received != before && *received < Sent() &&
-           (*received == 0 || !IsStopped(stop));
+bool RUN_COUNT::AwaitsFrames(LAST_GOOD_FRAME* last, const TULM_STOP_WORD* stop) const {
+    const uint64_t received = Received(), good = Adapter->Statistics.GoodPackets;
+    const uint64_t now = VekGetTimeStamp();
+    if (good != last->Number) *last = {good, now};
+    return Parameters->VerifyReceiveData && received < Sent() &&
+           now - last->TimeStamp < kLastFramesMs * VekGetTimeStampsPerMillisecond() &&
+           (received == 0 || !IsStopped(stop));
 }
 
 void RUN_COUNT::TakeBackLostPackets() {

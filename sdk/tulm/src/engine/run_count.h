@@ -5,6 +5,12 @@
 
 #include "tulm/diagnostics.h"
 
+// What RUN_COUNT::AwaitsFrames remembers from call to call.
+struct LAST_GOOD_FRAME {
+    uint64_t Number = UINT64_MAX;
+    uint64_t TimeStamp = 0;
+};
+
 struct RUN_COUNT {
     RUN_COUNT() = default;
     // The run begins here.
@@ -15,9 +21,9 @@ struct RUN_COUNT {
     bool HasSentEnough() const;  // by PacketsToSend
     bool LacksFrames() const;    // VerifyReceiveData has had none to verify
     // After the last packet: whether VerifyReceiveData has to wait for frames that are still on
-    // their way. Not when none has come since the call before, which left its count in *received;
-    // nor once the run is stopped, unless it lacks frames.
-    bool AwaitsFrames(uint64_t* received, const TULM_STOP_WORD* stop) const;
+    // their way. Not when no good one has come for 200 ms, of which *last keeps track: a network
+    // has foreign frames all the time. Nor once the run is stopped, unless it lacks frames.
+    bool AwaitsFrames(LAST_GOOD_FRAME* last, const TULM_STOP_WORD* stop) const;
     // Packets that never came back count as not sent, in the statistics, too.
     void TakeBackLostPackets();
 

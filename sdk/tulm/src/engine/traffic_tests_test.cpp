@@ -402,6 +402,27 @@ TEST(TransmitAndReceive, DamagedRandomPacketsHardlyHoldUpATestThatGoesOn) {
     EXPECT_EQ(bench.Counts(), "20 20 0 20");
 }
 
+TEST(TransmitAndReceive, ForeignFramesDoNotProlongATestThatHasLostItsOwn) {
+    for (const char* family : {"moxel", "brenq"}) {
+        SCOPED_TRACE(family);
+        ENGINE_BENCH bench(family);
+        uint64_t frames = 0, last_foreign = 0;
+        bench.ConnectStation([&](const TEST_FRAME& frame) {
+            if (++frames % 2 == 0) bench.Inject(frame);
+        });
+        bench.OnProgress([&] {
+            if (MachineTime() - last_foreign < 100'000) return;
+            last_foreign = MachineTime();
+            bench.Inject(TestFrame(100));
+        });
+        TULM_TXRX_PARAMETERS parameters = TestPackets(200);
+        parameters.ContinueAfterVerifyError = true;
+        const uint64_t start = MachineTime();
+        EXPECT_EQ(Start(TulmTestTransmitAndReceive, bench, parameters), VEK_SUCCESS);
+        EXPECT_LT(MachineTime() - start, 3'000'000);
+    }
+}
+
 // Stores 1 into the bench's stop word from another thread, once `ready` says so.
 struct STOPPER {
     STOPPER(ENGINE_BENCH& bench, std::function<bool()> ready)

@@ -81,8 +81,8 @@ VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame
         if (count.HasSentEnough()) break;
         _TulmDetermineAndRunTxRxCallback(adapter);
     }
-    uint64_t received = UINT64_MAX;
-    while (count.AwaitsFrames(&received, stop)) {
+    LAST_GOOD_FRAME last;
+    while (count.AwaitsFrames(&last, stop)) {
         (void)_TulmWaitForReceiveResources(adapter, kQueue, TULM_RECEIVE_WAIT_MS, stop);
         if (!TakeWaitingPackets(source, frame))
             return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);

@@ -115,10 +115,12 @@ bool HasPassed(uint32_t milliseconds, uint64_t start) {
     return VekGetTimeStamp() - start >= milliseconds * VekGetTimeStampsPerMillisecond();
 }
 
-// Where all receive queues take turns, the one that has the frame is current then.
+// Where all receive queues take turns, the one that has the frame is current then; without a frame
+// it stays the one that was.
 void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint32_t milliseconds) {
     TULM_ADAPTER_NODE* adapter = receiver.Source.Adapter;
     const TULM_TXRX_PARAMETERS* parameters = receiver.Source.Parameters;
+    const uint32_t current = VekGetCurrentRxQueue(adapter->VekHandle);
     const uint64_t start = VekGetTimeStamp();
     // A frame may have come while the progress callback took longer than that, on any queue.
     uint32_t last_looks = ReceiveQueues(adapter, parameters);
@@ -129,6 +131,8 @@ void AwaitFrame(const TULM_WORKER_CONTEXT& receiver, uint32_t milliseconds) {
         _TulmDetermineAndRunTxRxCallback(adapter);
         VekDelayMicroseconds(kFramePollUs);
     }
+    if (parameters->RxQueueNumber == TULM_ALL_QUEUES && WaitingFrames(adapter) == 0)
+        (void)VekSetCurrentRxQueue(adapter->VekHandle, current);
 }
 
 VEK_STATUS FailWithoutFrames() {

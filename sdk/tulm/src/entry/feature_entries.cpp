@@ -301,7 +301,10 @@ VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
     }
     const VEK_STATUS status = CallTest(adapter, &SLOTS::TestBcnRx, &parameters, filter, stop);
     adapter->TestState = TULM_STATE_IDLE;
-    if (loop) ApplyLinkSettings(adapter, &saved);
+    if (!loop) return status;
+    // Left unchanged, it would be the test's.
+    if (saved.LoopbackMode == TULM_LOOPBACK_UNCHANGED) saved.LoopbackMode = TULM_LOOPBACK_NONE;
+    ApplyLinkSettings(adapter, &saved);
     return status;
 }
 

@@ -419,6 +419,7 @@ VEK_STATUS RunCycles(const FORM& form, PACKET_SOURCE source, TULM_STOP_WORD* sto
         return VekTraceFailure(VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
                                "Quitting because no valid link or loopback state.\n");
     }
+    DropWaitingFrames(adapter);
     _TulmDetermineAndRunTxRxCallback(adapter);
     adapter->TestState = TULM_STATE_EXCHANGING;
     const PACKET_BUFFER packet(true, form.Packets * TULM_MAX_PACKET_SIZE), frame,

@@ -91,6 +91,8 @@ TEST(LockStep, EachFormJudgesWhatHappensToItsThirdFrame) {
             StartTraffic(bench.Handle);
         }
         Arrange(bench, c.mishap);
+        // An earlier test has filled the ring.
+        for (int i = 0; i < 100; ++i) bench.Inject(FrameTo(bench.Adapter->MacAddress));
         TULM_TXRX_PARAMETERS parameters = TestPackets(6);
         parameters.ContinueOnMissingPacket = parameters.ContinueAfterVerifyError = c.goes_on;
         EXPECT_EQ(RunForm(bench, c.form, parameters), c.status);

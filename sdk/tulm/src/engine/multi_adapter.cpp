@@ -179,6 +179,7 @@ VEK_STATUS _TulmGenericMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters, uin
     }
     for (const ROW& row : rows) {
         (void)TulmClearAdapterStatistics(row.Adapter);
+        DropWaitingFrames(row.Adapter);
         row.Adapter->TestState = TULM_STATE_EXCHANGING;
     }
     if (piece == nullptr || packet == nullptr || allocated != rows.size())
@@ -234,6 +235,7 @@ VEK_STATUS _TulmGenericMultiTransmitAndReceiveLockStep(TULM_TXRX_PARAMETERS* par
                 VEK_NO_LINK, TULM_TRACE_TEST_ERROR,
                 "_TulmGenericMultiTransmitAndReceiveLockStep: No link adapter %d.\n", i);
         }
+        DropWaitingFrames(rows[i].Adapter);
     }
     if (std::ranges::none_of(rows, TakesPart)) return VEK_INVALID_PARAMETER;
     const PACKET_BUFFER frame;

@@ -182,6 +182,8 @@ VEK_STATUS ExchangeLocally(TULM_ADAPTER_NODE* sender, TULM_ADAPTER_NODE* respond
     }
     const PACKET_BUFFER packet, echo, frame;
     if (packet == nullptr || echo == nullptr || frame == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    DropWaitingFrames(sender);
+    DropWaitingFrames(responder);
     _TulmDetermineAndRunTxRxCallback(sender);
     sender->TestState = TULM_STATE_EXCHANGING;
 

@@ -8,6 +8,7 @@
 #include "adapter.h"
 #include "engine/engine_fixture.h"
 #include "machine/models/brenq/brenq_model.h"
+#include "machine/parts/frame.h"
 #include "testing/trace_fixture.h"
 #include "tulm/tests.h"
 #include "vek/link.h"
@@ -171,7 +172,11 @@ TEST(DualAdapter, EachLegOfTheWayIsChecked) {
         } else if (c.spoiler >= 0) {
             MachineDropFrame(bench.Devices[c.spoiler], 3);
         }
-        bench.Inject(From(kForeignAddress, FrameTo(bench.Adapter->MacAddress)));
+        const TEST_FRAME frame = FrameTo(bench.Adapter->MacAddress);
+        bench.Inject(From(bench.Adapters[1]->MacAddress, frame));  // left by an earlier test
+        bench.OnProgress([&] {
+            if (c.status == VEK_SUCCESS) bench.Inject(From(kForeignAddress, frame));
+        });
         TULM_TXRX_PARAMETERS parameters = TestPackets(5);
         parameters.RestrictToExpectedSource = true;
         EXPECT_EQ(TulmTestDualAdapterSenderResponder(bench.Adapters[0], bench.Adapters[1],
@@ -293,6 +298,7 @@ TEST(MultiAdapter, SixteenAdaptersTakeTurnsInPairs) {
     MachineDropFrame(bench.Devices[2], 3);
     MachineCorruptFrame(bench.Devices[4], 3, 70, true);
     MachineCorruptFrame(bench.Devices[6], 3, 5, true);
+    bench.Inject(FrameTo(bench.Adapter->MacAddress));  // left by an earlier test
     TULM_TXRX_PARAMETERS parameters = TestPackets(10);
     parameters.PacketFormat = TulmPacketFormat(6, TULM_PATTERN_INCREMENTING);
     EXPECT_EQ(TulmTestMultipleAdapterTxRx(&parameters, nullptr, 0, nullptr, &bench.Stop),
@@ -324,6 +330,7 @@ TEST(MultiAdapter, TheLockStepServesTheRowsThatTakePart) {
         }
     }
     MachineDropFrame(bench.Devices[2], 2);
+    MachineInjectFrame(bench.Devices[1], MachineWithCheckSequence(TestFrame(100)));  // left over
     EXPECT_EQ(run(), VEK_SUCCESS);
     EXPECT_EQ(bench.Counts(0) + ", " + bench.Counts(1) + ", " + bench.Counts(2),
               "0 0 0 0, 4 4 4 0, 3 2 2 0");

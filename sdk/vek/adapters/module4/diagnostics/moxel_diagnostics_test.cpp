@@ -66,7 +66,7 @@ TEST(MoxelDiagnostics, FindsDefects) {
     EXPECT_EQ(FirstDefectMissed("moxel phy=1", without_phy), "");
 }
 
-TEST(MoxelDiagnostics, TheLoopbackGoesOnAfterALostFrameAndStaysSet) {
+TEST(MoxelDiagnostics, TheLoopbackGoesOnAfterALostFrameAndEndsWithTheTest) {
     // The very first frame costs an attempt, a later one a restart.
     for (const auto& [lost, restarts] : {std::pair{1u, 0u}, {7u, 1u}}) {
         BENCH bench("moxel");
@@ -79,7 +79,7 @@ TEST(MoxelDiagnostics, TheLoopbackGoesOnAfterALostFrameAndStaysSet) {
                   VEK_SUCCESS);
         EXPECT_EQ(trace.Count("_TulmMoxelLoopback resetting and continuing."), restarts);
         EXPECT_GE(bench.Adapter->Statistics.VerificationSuccess, 20u);
-        EXPECT_EQ(_VekMoxelInterface(bench.Handle)->LoopbackMode, TULM_LOOPBACK_PHY);
+        EXPECT_EQ(_VekMoxelInterface(bench.Handle)->LoopbackMode, TULM_LOOPBACK_NONE);
     }
 }
 

@@ -48,8 +48,7 @@ VEK_STATUS _TulmMoxelTestLoopbackInMode(TULM_ADAPTER_NODE* adapter,
         }
         settings->LoopbackMode = mode;
         status = _TulmMoxelLoopback(adapter, parameters, settings, data_length, data, stop);
-        ApplyLinkSettings(adapter, settings);
-        (void)VekStopAdapter(handle);
+        _TulmEndLoopback(adapter, settings);
         if (status != TULM_PACKET_NOT_RECEIVED || IsStopped(stop)) break;
         (void)VekResetAdapter(handle);
     }

@@ -50,6 +50,7 @@ VEK_STATUS RunQavTest(TULM_ADAPTER_NODE* adapter, TULM_TEST_ID test, VEK_LINK_SE
     const SAVED_LOOPBACK loopback(adapter);
     const VEK_STATUS status =
         ResetAndRunTest(adapter, &SLOTS::TestQav, test, settings, STOP_WORD(stop));
+    if (status == VEK_NOT_IMPLEMENTED) return status;
     (void)VekStopAdapter(adapter->VekHandle);  // else packets that still wait go to the wire
     return status;
 }

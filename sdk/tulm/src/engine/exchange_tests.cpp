@@ -99,16 +99,16 @@ uint32_t ReceiveQueues(const TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMET
     return std::max(VekGetRxQueueCount(adapter->VekHandle), 1u);
 }
 
-// Where all receive queues take turns, the one that was current is so again: preloaded packets are
+// The current receive queue stays the same, whatever the parameters name: preloaded packets are
 // taken from it alone.
 void DropOldFrames(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters) {
+    if (parameters->RxQueueNumber != TULM_ALL_QUEUES) return DropWaitingFrames(adapter);
     const uint32_t current = VekGetCurrentRxQueue(adapter->VekHandle);
     for (uint32_t left = ReceiveQueues(adapter, parameters); left != 0; --left) {
         _TulmSelectTestQueue(adapter, parameters, false);
         DropWaitingFrames(adapter);
     }
-    if (parameters->RxQueueNumber == TULM_ALL_QUEUES)
-        (void)VekSetCurrentRxQueue(adapter->VekHandle, current);
+    (void)VekSetCurrentRxQueue(adapter->VekHandle, current);
 }
 
 bool HasPassed(uint32_t milliseconds, uint64_t start) {
@@ -366,6 +366,9 @@ VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
     const PACKET_BUFFER frame, packet, expected(threads);
     if (frame == nullptr || packet == nullptr || (threads && expected == nullptr))
         return VEK_NOT_ENOUGH_SPACE;
+    // Choosing a queue for the first time makes its ring, which no thread may be reading then.
+    if (parameters->RxQueueNumber != TULM_ALL_QUEUES)
+        _TulmSelectTestQueue(adapter, parameters, false);
     DropOldFrames(adapter, parameters);
     const RUN_COUNT count(adapter, parameters);
     TULM_WORKER_CONTEXT sender{
@@ -379,10 +382,6 @@ VEK_STATUS _TulmTransmitAndReceivePacketByPacket(TULM_ADAPTER_NODE* adapter,
     TULM_WORKER_CONTEXT receiver{sender.Source, stop, count, frame};
     receiver.Source.Packet = expected;
     std::memcpy(expected, packet, TULM_MAX_PACKET_SIZE);
-
-    // Choosing a queue for the first time makes its ring, which no thread may be reading then.
-    if (parameters->RxQueueNumber != TULM_ALL_QUEUES)
-        _TulmSelectTestQueue(adapter, parameters, false);
     return RunOnTwoThreads(_TulmBuildAndSendWorker, sender, receiver);
 }
 

@@ -45,6 +45,10 @@ void RandomRingOnAnyQueue(TULM_TXRX_PARAMETERS& p) {
     RandomRing(p);
     p.RxQueueNumber = TULM_ALL_QUEUES;
 }
+void AnotherReceiveQueueBeforeTheReset(TULM_TXRX_PARAMETERS& p) {
+    p.RxQueueNumber = 1;
+    p.DontResetAdapter = false;
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -290,6 +294,7 @@ TEST(TransmitAndReceive, CountsAndJudgesWhatHappensToTheThirdFrame) {
         {SamePacket, DAMAGE, TULM_PACKET_VALIDATION_FAILED, "6 3 2 1"},
         {SamePacket, UNPLUGGED, TULM_PACKET_NOT_RECEIVED, "6 0 0 0"},
         {AllQueues, NONE, VEK_SUCCESS, "6 6 6 0"},
+        {AnotherReceiveQueueBeforeTheReset, NONE, VEK_SUCCESS, "6 6 6 0"},
         {RandomRing, DAMAGE, VEK_SUCCESS, "6 6 0 0"},
         {RandomRingOnAnyQueue, NONE, VEK_SUCCESS, "6 6 0 0"},
         {PacketByPacket, NONE, VEK_SUCCESS, "6 6 6 0"},

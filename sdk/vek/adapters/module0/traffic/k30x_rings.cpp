@@ -352,6 +352,7 @@ void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
                                              VEK_K30X_TX_CONTROL* control, uint32_t queue) {
     if (control->ring == nullptr) return;
     control->free_count = control->descriptor_count;
+    const bool wrote_head = control->writes_head != 0;
     control->writes_head = handle->MacType >= K30X_K365 &&
                            VekGetResourceCalculationMethod(handle, 1) == K30X_METHOD_HEAD_WRITEBACK;
     VekWithTransmitRings(handle, [&] {
@@ -368,7 +369,11 @@ void _VekK30xSetupTransmitStructuresPerQueue(VEK_ADAPTER_HANDLE handle,
     control->tail_register = is_k302 ? TX_TAIL_OF_K302 : at + K30X_RING_TAIL;
     _VekK30xWriteRegister(handle, control->head_register, 0);
     _VekK30xWriteRegister(handle, control->tail_register, 0);
-    if (control->writes_head != 0) TurnOnHeadWriteback(handle, control, at);
+    if (control->writes_head != 0) {
+        TurnOnHeadWriteback(handle, control, at);
+    } else if (wrote_head) {
+        _VekK30xWriteRegister(handle, at + TDWBAL, 0);
+    }
 }
 
 VEK_STATUS _VekK30xResetTransmitBufferState(VEK_ADAPTER_HANDLE handle) {

@@ -114,6 +114,8 @@ TEST(K30xTransmit, ARunningQueueGoesOnAfterAChangeOfTheMethod) {
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), frame);
         }
         UseMethod(bench, method);
+        EXPECT_EQ(bench.Register(0x3838) & 1, method == 4)
+            << "with its head, the controller writes no descriptor back";
     }
 }
 

@@ -51,7 +51,8 @@ uint32_t QueueMode(VEK_ADAPTER_HANDLE handle) {
 void EnableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     uint32_t control = _VekReadMacRegister32Value(handle, DOVRA_RCTL) | kReceiveUnitBits;
-    if (index >= K30X_K366 && QueueMode(handle) == K30X_MRQC_POOLS) {
+    const bool pools = index >= K30X_K366 && QueueMode(handle) == K30X_MRQC_POOLS;
+    if (pools) {
         VekDebugPrint(VEK_TRACE_INIT,
                       "Quvix is set. Disabling promiscuious modes unicast, multicast, and "
                       "broadcast in RCTL register\n");
@@ -66,7 +67,10 @@ void EnableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
         if (K30xIsRingInUse(first))
             _VekK30xWriteRegister(handle, tail, first->descriptor_count - 1);
     }
-    _VekK30xSetBits(handle, HighWordOfAddress(0), DOVRA_RECEIVE_ADDRESS_VALID);
+    // Each pool has addresses of its own, which were switched off with the unit.
+    for (uint32_t entry = 0; entry < (pools ? kAddressesOfEveryController : 1); ++entry) {
+        _VekK30xSetBits(handle, HighWordOfAddress(entry), DOVRA_RECEIVE_ADDRESS_VALID);
+    }
     // The write of the tail makes the queue fetch.
     if (index >= K30X_K365) (void)_VekK30xChangeRegister(handle, tail, 0, 0);
 }

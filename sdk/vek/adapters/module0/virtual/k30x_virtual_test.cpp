@@ -204,6 +204,10 @@ TEST(K30xVirtualFunction, ReceivesAfterEveryKindOfRestart) {
     PORT_BENCH bench;
     VEK_ADAPTER_HANDLE function = bench.Start(1);
     const std::function<VEK_STATUS()> restarts[] = {
+        [&] {
+            EXPECT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
+            return VekSetReceiveUnit(bench.Handle, 1);
+        },
         [&] { return VekSetReceiveUnit(function, 0); },
         [&] { return VekStopAdapter(function); },
         [&] { return VekResetAdapter(function); },

@@ -816,6 +816,8 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
 // ---- Virtual functions as devices of their own
 
+// A stop or reset of the port, and its first start, may end the functions' traffic: enable them
+// again afterwards, then reset those that are open.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

@@ -64,6 +64,23 @@ TEST(OffloadPacket, OnlyASumForSegmentsLeavesTheLengthOut) {
     EXPECT_EQ(sum(55, VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM), without + 21);
 }
 
+TEST(OffloadPacket, TheHeadersOfATunnelAreNoPayloadToSegment) {
+    for (const char* family : {"brenq", "lorvex device=0x1306"}) {
+        for (const uint8_t type : {6, 13, 16}) {
+            SCOPED_TRACE(std::string(family) + " " + std::to_string(type));
+            ENGINE_BENCH bench(family);
+            ASSERT_TRUE(bench.HasLink());
+            (void)VekSetTxDescriptorType(bench.Handle, 1);
+            ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+            ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+            ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TSO), VEK_SUCCESS);
+            const TEST_FRAME frame = OffloadPacket(bench, type, 300, VEK_CAPABILITY_TSO);
+            ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle).size(), 300u);
+        }
+    }
+}
+
 TEST(OffloadPacket, TheCtsl3TrailerFitsAndCountsInTheIpHeader) {
     ENGINE_BENCH bench;
     for (const uint32_t size : {200, 201, 16384}) {

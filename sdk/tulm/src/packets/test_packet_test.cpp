@@ -440,7 +440,7 @@ TEST(TestPacket, TheAdapterLearnsTheLayoutOfATunnel) {
         std::vector<uint32_t>({c.Packet, c.MacHeaderLength, c.IpHeaderLength, c.L4HeaderLength,
                                c.L4Protocol, c.TcpHeaderOffset, c.SegmentSize, c.PayloadLength,
                                c.OuterIpHeaderLength, c.TunnelLength}),
-        std::vector<uint32_t>({0x1032, 18, 20, 20, 1, 76, 500, 104, 20, 34}));
+        std::vector<uint32_t>({0x1032, 18, 20, 20, 1, 76, 500, 88, 20, 34}));
     builder.Handle->EnabledOffloads = VEK_CAPABILITY_SCTP_TX_CRC;
     EXPECT_EQ(Big(builder.Build(15, 0), 92, 4), 0u);
 }

@@ -88,9 +88,11 @@ VEK_STATUS _TulmDescribePacketOffloads(TULM_ADAPTER_NODE* adapter,
         } else if (slot.Type == TULM_HEADER_NVGRE) {
             layout->Packet |= HAS_NVGRE;
             layout->TunnelLength += slot.Length;
+            total += slot.Length;
         } else if (slot.Type == TULM_HEADER_VXLAN) {
             layout->Packet |= HAS_VXLAN;
             layout->TunnelLength += slot.Length + outer_length;
+            total += slot.Length + outer_length;
         }
         outer_length = slot.Length;
     }

@@ -89,6 +89,12 @@ VEK_CAPABILITY_MASK TransportChecksum(const VEK_ADAPTER_CONFIGURATION& packet) {
                                              : VEK_CAPABILITY_SCTP_TX_CRC;
 }
 
+bool IsForSegmentation(VEK_ADAPTER_HANDLE handle) {
+    return TransportChecksum(handle->Configuration) == VEK_CAPABILITY_TCP_CHECKSUM &&
+           handle->Configuration.SegmentSize != 0 &&
+           IsOn(handle, VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC);
+}
+
 void TraceWords(const char* name, const LORVEX_DESCRIPTOR& descriptor) {
     const uint32_t* word = descriptor.Word;
     VekDebugPrint(kTrace, "\n%s: LowPart: %08X, %08X\t HighPart: %08X, %08X\n", name, word[0],
@@ -134,12 +140,11 @@ void SetupChecksums(VEK_ADAPTER_HANDLE handle, LORVEX_DESCRIPTOR* data,
 // Segmentation, the SCTP CRC and the checksums exclude each other.
 VEK_STATUS SetupTransportOffload(VEK_ADAPTER_HANDLE handle, uint32_t queue, LORVEX_DESCRIPTOR* data,
                                  LORVEX_DESCRIPTOR* context) {
-    const VEK_CAPABILITY_MASK checksum = TransportChecksum(handle->Configuration);
-    if (checksum == VEK_CAPABILITY_TCP_CHECKSUM && handle->Configuration.SegmentSize != 0 &&
-        IsOn(handle, VEK_CAPABILITY_TSO | VEK_CAPABILITY_RSC)) {
+    if (IsForSegmentation(handle)) {
         SetupSegmentation(handle->Configuration, data, context);
         return VEK_SUCCESS;
     }
+    const VEK_CAPABILITY_MASK checksum = TransportChecksum(handle->Configuration);
     if (checksum == VEK_CAPABILITY_SCTP_TX_CRC && IsOn(handle, checksum)) {
         return SetupSctpCrcOffload(handle, queue, data, context);
     }
@@ -195,7 +200,8 @@ VEK_STATUS _VekLorvexSetupOffloadInDesc(VEK_ADAPTER_HANDLE handle, uint32_t queu
         VekDebugPrint(kTrace, "Setting up Fcoe CRC offload in descriptor\n");
         status = SetupFcoeCrcOffload(handle, queue, data, context);
     }
-    if (Applies(handle, kAllChecksums, PACKET_FIRST_OUTER_KIND | PACKET_SECOND_OUTER_KIND)) {
+    if ((handle->Configuration.Packet & (PACKET_FIRST_OUTER_KIND | PACKET_SECOND_OUTER_KIND)) &&
+        (IsOn(handle, kAllChecksums) || IsForSegmentation(handle))) {
         DescribeOuterHeaders(handle, data, context);
     }
     // MACsec and time stamps alone have nothing to say in one.

@@ -23,7 +23,8 @@ bool IsF1(const ROF_KEY& key) { return key.Code == ROF_KEY_F1 && key.Ordinary ==
 
 // True: it is a hot key, with or without a handler. While the handler runs, which may read keys
 // itself, the key is one like any other; else, held down, it would open help pages without end.
-bool FireHotKey(const ROF_KEY& key) {
+// `key` is a copy, since the handler may read into the caller's.
+bool FireHotKey(ROF_KEY key) {
     static bool running[UINT8_MAX + 1];
     if (key.Code == 0 || key.Ordinary != 0 || running[key.Code]) return false;
     for (const ROF_HOT_KEY& entry : g_hot_keys) {

@@ -79,6 +79,14 @@ TEST_F(Keyboard, HotKeysAreSwallowedAndTheFirstEntryFires) {
     EXPECT_EQ(fired[0], 1);
     EXPECT_EQ(fired[1], 1);
 
+    ROF_KEY key;
+    const auto wait = [](void* callers) { (void)RofGetKey(static_cast<ROF_KEY*>(callers)); };
+    (void)RofRegisterHotKey(ROF_KEY_F1, wait, &key);
+    console.Press(Times(2, FunctionKey(1) + "a") + "b");
+    EXPECT_EQ(RofGetKey(&key), VEK_SUCCESS);
+    EXPECT_EQ(key.Code, 'b');
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
+
     for (char code = 1; code <= 23; ++code) EXPECT_EQ(RofRegisterHotKey(code, count, fired), 0u);
     EXPECT_EQ(RofRegisterHotKey(24, count, fired), ROF_OUT_OF_RANGE);
     for (int code = 1; code < 128; ++code) {

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "rof/screen_events.h"
 #include "vek/os.h"
 #include "windows/drawing.h"
 
@@ -31,7 +32,9 @@ bool FireHotKey(ROF_KEY key) {
         if (static_cast<uint8_t>(entry.Code) != key.Code) continue;
         if (entry.Handler == nullptr) return true;
         running[key.Code] = true;
+        const uint16_t event = RofGetPendingEvent();
         entry.Handler(entry.Context);
+        RofSetPendingEvent(event);  // a screen of the handler's has left the one that ended it
         running[key.Code] = false;
         return true;
     }

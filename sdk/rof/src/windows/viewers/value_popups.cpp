@@ -32,15 +32,11 @@ PLACE CursorPlace() {
 // The column of a window's left edge that puts its right edge on the screen's.
 int32_t RightmostColumn(int32_t inner_width) { return std::max(kLastInnerColumn - inner_width, 0); }
 
-// A screen that a hot key has opened meanwhile may have left the Esc that ended it.
-void ForgetEvent(ROF_CONTROL* field) { RofSetPendingEvent(ROF_EVENT_NONE); }
-
 void InitField(ROF_CONTROL* field, int32_t kind, uint8_t width, const char* text) {
     (void)RofInitControl(field, kind, true);
     field->Width = width;
     field->EditOptions = ROF_EDIT_OPTION_ONLY_TEXT;  // another key would end the run, and save
     field->Escape = RofOnEscEvent;
-    field->Accept = ForgetEvent;
     FormatText(field->Text, "%s", text);
 }
 

@@ -119,7 +119,10 @@ TEST_F(Keyboard, EditsALine) {
          "aXcd ", 0},
         {"a gap ends the text", "abcd", 5, 1, true, kLeft + "\b" + kDelete, "ab", "ab   ", 21},
         {"not in front", "a", 5, 0, true, kLeft + "\bHP" + kDown, "HP", "HP   ", 4},
+        {"a hot key prints elsewhere", "a", 5, 1, true, FunctionKey(1) + "bc\r", "abc", "abc  ", 0},
     };
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { (void)RofPrintAt(20, 0, "Help"); }, nullptr);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         char text[5];
@@ -133,6 +136,7 @@ TEST_F(Keyboard, EditsALine) {
         EXPECT_EQ(console.Text(3, 10, 5), c.shown);
         EXPECT_FALSE(console.CursorIsVisible());
     }
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
 }  // namespace

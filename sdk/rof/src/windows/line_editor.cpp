@@ -112,10 +112,22 @@ void Step(LINE* line, int direction) {
     MoveCursor(Cursor(), direction);
 }
 
+// A hot key may show a page meanwhile, which leaves other colours and the cursor elsewhere.
+ROF_KEY NextKey() {
+    ROF_KEY key;
+    if (RofIsWindowMode()) {
+        const ROF_KEPT_COLORS colors;
+        const ROF_KEPT_CURSOR cursor;
+        (void)RofGetKey(&key);
+    } else {
+        (void)RofGetKey(&key);
+    }
+    return key;
+}
+
 ROF_EDIT_RESULT Edit(LINE* line, int32_t character_class, bool only_text, bool arrows_stay) {
     for (;;) {
-        ROF_KEY key;
-        (void)RofGetKey(&key);
+        const ROF_KEY key = NextKey();
         ROF_EDIT_RESULT result;
         if (key.Code == ROF_KEY_BACKSPACE && character_class != ROF_CLASS_HEX_NO_BACKSPACE) {
             Backspace(line);

@@ -39,6 +39,7 @@ __attribute__((format(gnu_printf, 1, 2))) void RofShowError(const char* format, 
 
 // Typing continues behind `initial`, which may be null; Enter moves to OK, a second one accepts.
 // Returns the one input buffer of ROF_TEXT_SIZE characters, empty unless OK was chosen.
+// RofGetBoxResult then tells an empty answer from a cancelled box.
 char* RofInputBox(const char* prompt, const char* initial, uint32_t mode, uint32_t color_kind);
 
 // `top` or `left` 0: centred. The colours may be ROF_STYLE_COLOR.

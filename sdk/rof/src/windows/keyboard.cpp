@@ -35,6 +35,7 @@ bool FireHotKey(ROF_KEY key) {
         const uint16_t event = RofGetPendingEvent();
         entry.Handler(entry.Context);
         RofSetPendingEvent(event);  // a screen of the handler's has left the one that ended it
+        RofResetBoxResult();        // and a box its answer, which is none to the box below
         running[key.Code] = false;
         return true;
     }

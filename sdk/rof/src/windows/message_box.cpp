@@ -211,7 +211,6 @@ uint32_t RofRunBoxButtons(uint32_t kind, uint8_t row, uint8_t column, uint8_t wi
     RofResetBoxResult();  // function and paging keys end the form without setting it
     controls->Run(controls);
     const uint32_t result = RofGetBoxResult();
-    RofResetBoxResult();  // no answer to a box below this one
     if (input && result == ROF_BOX_OK && buffer != nullptr) {
         FormatText(buffer, ROF_TEXT_SIZE, "%s", controls->Text);
     }

@@ -62,6 +62,7 @@ TEST_F(Box, AnswersWithItsButtonAndNeverWithAnOldAnswer) {
     for (const auto& c : cases) {
         console.Press(c.keys);
         EXPECT_EQ(RofMessageBox("Sure?", c.kind, 0), c.result) << c.kind;
+        EXPECT_EQ(RofGetBoxResult(), c.result);  // as after an input box, whose text may be empty
     }
 }
 

@@ -1,11 +1,15 @@
 #include "windows/viewers/register_access.h"
 
+#include <utility>
+
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
 
 namespace {
+
+bool g_fields_run;
 
 bool IsByMediaType(VEK_ADAPTER_HANDLE adapter) {
     return VekGetPhyType(adapter) == ROF_PHY_TYPE_BY_MEDIA_TYPE;
@@ -89,6 +93,22 @@ VEK_STATUS WriteEeprom(const ROF_REGISTER_TARGET& target, uint16_t word) {
 ROF_REGISTER_SELECTORS& RofRegisterSelectors() {
     static ROF_REGISTER_SELECTORS selectors;
     return selectors;
+}
+
+void RofRunRegisterFields(ROF_CONTROL* first) {
+    const bool outer = std::exchange(g_fields_run, true);
+    RofRunControls(first);
+    g_fields_run = outer;
+}
+
+ROF_KEPT_SELECTORS::ROF_KEPT_SELECTORS()
+    : OpensOverFields(g_fields_run), Selectors(RofRegisterSelectors()) {}
+
+ROF_KEPT_SELECTORS::~ROF_KEPT_SELECTORS() {
+    if (!OpensOverFields) return;
+    const uint16_t address = RofRegisterSelectors().PhyAddress;  // the adapter keeps it
+    RofRegisterSelectors() = Selectors;
+    RofRegisterSelectors().PhyAddress = address;
 }
 
 ROF_REGISTER_TARGET RofTargetOfRow(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTER_ROW& row,

@@ -10,6 +10,19 @@ constexpr uint32_t ROF_PHY_TYPE_BY_MEDIA_TYPE = 2;  // VekSetMediaType takes the
 constexpr uint32_t ROF_PHY_TYPE_PAGED = 3;          // its registers begin on page 1
 constexpr uint32_t ROF_PHY_TYPE_ALSO_PAGED = 4;
 
+// Runs the fields of a register screen. They are written to the page that the selectors name.
+void RofRunRegisterFields(ROF_CONTROL* first);
+// Every register screen holds one. If a hot key has opened it over the fields of another, it gives
+// the selectors back, since those fields still show what stood on their own page.
+struct ROF_KEPT_SELECTORS {
+    ROF_KEPT_SELECTORS();
+    ROF_KEPT_SELECTORS(const ROF_KEPT_SELECTORS&) = delete;
+    ~ROF_KEPT_SELECTORS();
+
+    const bool OpensOverFields;
+    const ROF_REGISTER_SELECTORS Selectors;
+};
+
 struct ROF_REGISTER_TARGET {
     VEK_ADAPTER_HANDLE Adapter;
     ROF_REGISTER_KIND Kind;

@@ -222,6 +222,7 @@ ROF_STATUS RunEditor(VEK_ADAPTER_HANDLE adapter, const EDITOR& editor) {
         return RofReport(ROF_ALLOCATION_FAILED);
     }
     const ROF_KEPT_CURSOR cursor;
+    const ROF_KEPT_SELECTORS selectors;
     SetUpSelectors(&run);
     (void)RofPaintBackground();
     InitFields(&run);
@@ -230,7 +231,7 @@ ROF_STATUS RunEditor(VEK_ADAPTER_HANDLE adapter, const EDITOR& editor) {
     RofSetPendingEvent(ROF_EVENT_NONE);
     for (;;) {
         DrawFields(&run);
-        RofRunControls(&run.Fields[0]);
+        RofRunRegisterFields(&run.Fields[0]);
         TakeSelectorsBack(&run);
         if (RofGetPendingEvent() == ROF_EVENT_EXIT) break;
         Read(&run);

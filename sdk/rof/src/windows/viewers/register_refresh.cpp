@@ -103,6 +103,6 @@ ROF_STATUS RofRefreshRegisterScreen(ROF_REGISTER_SCREEN* screen) {
     if (phy) RofDrawPhyPanel(screen, page);
     DrawRows(screen, *kind);
     if (last_row < kHelpRow) DrawLegend(screen->ScreenKey, inside.Columns() - 1);
-    if (!screen->ReadOnly) RofRunControls(&screen->FirstRow->Field);
+    if (!screen->ReadOnly) RofRunRegisterFields(&screen->FirstRow->Field);
     return VEK_SUCCESS;
 }

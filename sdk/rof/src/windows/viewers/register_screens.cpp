@@ -125,6 +125,7 @@ ROF_STATUS RunPhyScreen(VEK_ADAPTER_HANDLE adapter, const uint32_t* registers, u
     auto* rows = VekAllocate<ROF_REGISTER_ENTRY>(count);
     if (rows == nullptr) return RofReport(ROF_ALLOCATION_FAILED);
     for (uint32_t i = 0; i < count; ++i) rows[i].Offset = registers[i];
+    const ROF_KEPT_SELECTORS selectors;
     const uint32_t type = VekGetPhyType(adapter);
     const bool paged =
         type == ROF_PHY_TYPE_PAGED || (type == ROF_PHY_TYPE_ALSO_PAGED && !read_only);
@@ -141,6 +142,7 @@ ROF_STATUS RofRunRegisterScreen(VEK_ADAPTER_HANDLE adapter, const ROF_REGISTER_E
                                 ROF_SCREEN_KEY* key, bool read_only) {
     if (rows == nullptr) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_CURSOR cursor;
+    const ROF_KEPT_SELECTORS selectors;
     RofSetPendingEvent(ROF_EVENT_NONE);
     VEK_DEVICE_LOCATION location;
     const int32_t module = VekGetDeviceLocation(adapter, &location) == VEK_SUCCESS

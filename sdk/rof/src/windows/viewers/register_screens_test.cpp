@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "module5/phy/brenq_phy_fixture.h"
+#include "rof/keyboard.h"
 #include "rof/register_editors.h"
 #include "windows/viewers/register_screen_parts.h"
 #include "windows/viewers/viewer_fixture.h"
@@ -222,7 +223,13 @@ TEST(RegisterScreens, ThePhyScreenSelectsPageAddressAndOffset) {
         EXPECT_EQ(console.Text(6, 3, 25), "0x0112 4321   0x011B 0000");
         EXPECT_EQ(console.Find("\xBC"), (PLACE{23, 58}));
     });
-    console.Press(kRight + kDown + kDown + kRight + Edit("a") + FunctionKey(3) + Answer("p"));
+    // The editor that a hot key opens begins on a page of its own.
+    const auto edit_another = [](void* handle) {
+        (void)RofEditPhyRegister(static_cast<VEK_ADAPTER_HANDLE>(handle), nullptr);
+    };
+    (void)RofRegisterHotKey(ROF_KEY_F1, edit_another, bench.Handle);
+    console.Press(kRight + kDown + kDown + kRight + FunctionKey(1) + kEsc + Edit("a"));
+    console.Press(FunctionKey(3) + Answer("p"));
     console.Press(FunctionKey(8) + Answer("c") + FunctionKey(7) + kEsc)
         .Then([&] {
             EXPECT_TRUE(console.Shows("PHY Address:  0x0000000C"));
@@ -230,6 +237,7 @@ TEST(RegisterScreens, ThePhyScreenSelectsPageAddressAndOffset) {
         })
         .Press(kEsc);
     EXPECT_EQ(RofShowPhyRegisters(bench.Handle, registers, 19, "PHY"), VEK_SUCCESS);
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
     EXPECT_EQ(bench.Phy(3, 0x112), 0xA321);
     EXPECT_TRUE(console.ReadFile("p").starts_with(
         "PHY Registers\nOffset   Value\n0x00110  0000\n0x00111  0000\n0x00112  A321\n"));

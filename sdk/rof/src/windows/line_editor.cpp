@@ -45,7 +45,8 @@ PLACE Cursor() {
 }
 
 void MoveCursor(PLACE from, int columns) {
-    (void)RofSetCursorPos(from.Row, std::clamp<int>(from.Column + columns, 0, ROF_SCREEN_COLUMNS));
+    const int column = std::clamp<int>(from.Column + columns, 0, ROF_SCREEN_COLUMNS);
+    RofPutCursor({from.Row, static_cast<uint8_t>(column), RofIsCursorVisible()});
 }
 
 void ShowPart(const LINE& line) {

@@ -223,6 +223,8 @@ ROF_STATUS RunEditor(VEK_ADAPTER_HANDLE adapter, const EDITOR& editor) {
     }
     const ROF_KEPT_CURSOR cursor;
     const ROF_KEPT_SELECTORS selectors;
+    // Of a memory editor over which a hot key has opened this one; RofEditBoundValue moves it here.
+    ROF_CONTROL* const focus_below = RofMemoryEditorFocus();
     SetUpSelectors(&run);
     (void)RofPaintBackground();
     InitFields(&run);
@@ -236,6 +238,7 @@ ROF_STATUS RunEditor(VEK_ADAPTER_HANDLE adapter, const EDITOR& editor) {
         if (RofGetPendingEvent() == ROF_EVENT_EXIT) break;
         Read(&run);
     }
+    RofMemoryEditorFocus() = focus_below;
     VekFreeMemory(run.Fields);
     return VEK_SUCCESS;
 }

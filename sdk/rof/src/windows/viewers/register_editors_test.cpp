@@ -2,6 +2,8 @@
 
 #include "module2/v12x_fixture.h"
 #include "module5/phy/brenq_phy_fixture.h"
+#include "rof/keyboard.h"
+#include "rof/memory_editor.h"
 #include "windows/viewers/viewer_fixture.h"
 
 namespace {
@@ -78,6 +80,21 @@ TEST(RegisterEditors, ReachMphyAndAnalogRegisters) {
     MachineFail(MACHINE_ALLOCATION, 1);
     console.Then([&] { EXPECT_TRUE(console.Shows("Memory Allocation Failed!")); }).Press(kEnter);
     EXPECT_EQ(RofEditMphyRegister(adapter.Handle), ROF_ALLOCATION_FAILED);
+}
+
+TEST(RegisterEditors, AHotKeyMayOpenOneOverAMemoryEditor) {
+    ALL_KINDS_ADAPTER adapter;
+    VIEWER_CONSOLE console;
+    const auto edit = [](void* handle) {
+        (void)RofEditMphyRegister(static_cast<VEK_ADAPTER_HANDLE>(handle));
+    };
+    (void)RofRegisterHotKey(ROF_KEY_F1, edit, adapter.Handle);
+    uint8_t byte = 0;
+    console.Press(FunctionKey(1) + Edit("0021") + kEsc + FunctionKey(5) + Edit("a") +
+                  FunctionKey(6));
+    EXPECT_EQ(RofEditMemoryBuffer8(&byte, 1, 0, 0, false, "", nullptr, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(byte, 0xA0);
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
 TEST(RegisterEditors, TheMphyMenuSetsOnlyTheModeThatIsChosen) {

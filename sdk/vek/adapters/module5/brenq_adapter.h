@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "module5/hardware/brenq_hw.h"
+#include "module5/hardware/brenq_link_commands.h"
 #include "module5/hardware/brenq_switch_commands.h"
 #include "vek/os.h"
 #include "vek/pci.h"
@@ -67,6 +68,8 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
 
     // Link and loopback.
+    bool HasLinkSettings;  // that name speeds or ask for negotiation
+    brenq_phy_config PhyBeforeLinkSettings;
     bool Is40GbCapable;      // selects the 40 Gb/s MAC's loopback register
     uint32_t SavedMacSetup;  // from before MAC loopback was entered
     bool LineLooped;         // or it could not be ended

@@ -221,16 +221,21 @@ VEK_STATUS ConfigurePhy(VEK_ADAPTER_HANDLE handle, uint32_t flow_control) {
     config.abilities |= PauseAbilities(flow_control);
     const bool wanted = flow_control != VEK_FLOW_CONTROL_NONE;
     if (wanted || (config.abilities & kPause) == 0) SetMacFlowControl(handle, wanted);
-    // An adapter that was opened without its queues begins with settings that are not in use.
-    bool negotiate = (config.abilities & BRENQ_PHY_AUTONEGOTIATION) != 0;
-    if (speeds != VEK_LINK_SETTING_UNUSED) {
-        negotiate = settings.AutoNegEnabled == 1;
-        config.link_speeds = FirmwareSpeeds(WithoutWithheld(handle, speeds));
-    }
+    // An adapter that was opened without its queues begins with settings that are not in use. With
+    // them the PHY keeps its speeds and negotiation, or gets back those that others have replaced.
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
+    const brenq_phy_config& before = brenq->PhyBeforeLinkSettings;
+    if (!brenq->HasLinkSettings) brenq->PhyBeforeLinkSettings = config;
+    const bool in_use = settings.AutoNegEnabled == 1 || speeds != VEK_LINK_SETTING_UNUSED;
+    const bool negotiate =
+        in_use ? settings.AutoNegEnabled == 1 : (before.abilities & BRENQ_PHY_AUTONEGOTIATION) != 0;
+    config.link_speeds =
+        in_use ? FirmwareSpeeds(WithoutWithheld(handle, speeds)) : before.link_speeds;
     config.abilities = NegotiationAbilities(*_VekBrenqHw(handle), negotiate, config.abilities);
     _VekBrenqOfferTypesForSpeeds(handle, &config);
     if (!_VekBrenqApplyPhyConfiguration(handle, config)) return VEK_ADAPTER_RESET_FAILED;
     settings.AutoNegAdvertisedFlowControl = flow_control;
+    brenq->HasLinkSettings = in_use;
     return VEK_SUCCESS;
 }
 

@@ -254,7 +254,7 @@ TEST(BrenqLink, OnlyANewFlowControlReplacesThePauseThatThePhyAdvertises) {
     }
 }
 
-TEST(BrenqLink, AResetWithSettingsThatAreNotInUseKeepsSpeedsAndNegotiation) {
+TEST(BrenqLink, SettingsThatAreNotInUseKeepSpeedsAndNegotiationOrBringThemBack) {
     LINK_BENCH bench("", VEK_INIT_EXCLUSIVE);
     bench.Link.Configured.Speeds = 0x08;
     for (VEK_LINK_SETTINGS* settings :
@@ -265,6 +265,14 @@ TEST(BrenqLink, AResetWithSettingsThatAreNotInUseKeepsSpeedsAndNegotiation) {
             EXPECT_EQ(bench.Link.Configured.Abilities, abilities);
             EXPECT_EQ(bench.Link.Configured.Speeds, 0x08);
         }
+    }
+    VEK_LINK_SETTINGS others = bench.Settings;
+    others.ForcedSpeedDuplex = VEK_SPEED_40G;
+    bench.Link.Configured.Abilities = 0x18;
+    for (VEK_LINK_SETTINGS* settings : {&others, &others, &bench.Settings}) {
+        ASSERT_EQ(VekResetLink(bench.Handle, settings, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(bench.Link.Configured.Abilities, settings == &others ? 0x08 : 0x18);
+        EXPECT_EQ(bench.Link.Configured.Speeds, settings == &others ? 0x10 : 0x08);
     }
 }
 

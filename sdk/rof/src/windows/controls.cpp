@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "rof/screen_events.h"
 #include "vek/os.h"
 #include "windows/drawing.h"
 #include "windows/line_editor.h"
@@ -210,7 +211,12 @@ void RofRunControls(ROF_CONTROL* control) {
         if (control->BeforeRun != nullptr) control->BeforeRun(control);
         if (control->SecondBeforeRun != nullptr) control->SecondBeforeRun(control);
         const bool is_button = control->Kind == ROF_CONTROL_BUTTON;
+        // Screens that a hot key opens meanwhile leave an event and a result that are none of ours.
+        const uint16_t event = RofGetPendingEvent();
+        const uint32_t box_result = g_box_result;
         const ROF_EDIT_RESULT key = is_button ? RofRunButton(control) : RofRunEditField(control);
+        RofSetPendingEvent(event);
+        g_box_result = box_result;
         if (IsArrow(key)) {
             control = Move(control, key);
         } else {

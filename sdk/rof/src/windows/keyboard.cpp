@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "rof/screen_events.h"
 #include "vek/os.h"
 #include "windows/drawing.h"
 
@@ -32,10 +31,7 @@ bool FireHotKey(ROF_KEY key) {
         if (static_cast<uint8_t>(entry.Code) != key.Code) continue;
         if (entry.Handler == nullptr) return true;
         running[key.Code] = true;
-        const uint16_t event = RofGetPendingEvent();
         entry.Handler(entry.Context);
-        RofSetPendingEvent(event);  // a screen of the handler's has left the one that ended it
-        RofResetBoxResult();        // and a box its answer, which is none to the box below
         running[key.Code] = false;
         return true;
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "rof/console.h"
+#include "rof/screen_events.h"
 #include "testing/computer_fixture.h"
 #include "windows/console_fixture.h"
 
@@ -85,6 +86,11 @@ TEST_F(Keyboard, HotKeysAreSwallowedAndTheFirstEntryFires) {
     console.Press(Times(2, FunctionKey(1) + "a") + "b");
     EXPECT_EQ(RofGetKey(&key), VEK_SUCCESS);
     EXPECT_EQ(key.Code, 'b');
+    const auto end = [](void*) { RofSetPendingEvent(ROF_EVENT_EXIT); };
+    (void)RofRegisterHotKey(ROF_KEY_F1, end, nullptr);
+    console.Press(FunctionKey(1));
+    EXPECT_EQ(RofPollKey(&key), VEK_SUCCESS);
+    EXPECT_EQ(RofGetPendingEvent(), ROF_EVENT_EXIT);
     (void)RofUnregisterHotKey(ROF_KEY_F1);
 
     for (char code = 1; code <= 23; ++code) EXPECT_EQ(RofRegisterHotKey(code, count, fired), 0u);

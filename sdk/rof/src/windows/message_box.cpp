@@ -160,6 +160,7 @@ char* RofInputBox(const char* prompt, const char* initial, uint32_t mode, uint32
 
 uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool input,
                     char* buffer) {
+    RofResetBoxResult();  // a box that cannot be shown is cancelled, too
     if (RofGetMessageLineLimit() == 0) {
         std::printf("%s\n", text != nullptr ? text : "");
         return ROF_BOX_CANCEL;

@@ -173,6 +173,7 @@ TEST(PlainBox, PrintsItsTextAndCancels) {
     uint32_t result = 0;
     EXPECT_EQ(CONSOLE::PrintedBy([&] { result = RofMessageBox("5%s?", 2, 0); }), "5%s?\n");
     EXPECT_EQ(result, ROF_BOX_CANCEL);
+    EXPECT_EQ(RofGetBoxResult(), ROF_BOX_CANCEL);
 }
 
 }  // namespace

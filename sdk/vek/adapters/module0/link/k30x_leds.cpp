@@ -93,7 +93,7 @@ void WorkOutPatterns(VEK_ADAPTER_HANDLE handle, uint32_t control) {
 // A start works them out and so does a blinking, but there may have been neither.
 bool LacksPatterns(VEK_ADAPTER_HANDLE handle) {
     const dovra_hw* hw = _VekK30xHw(handle);
-    return handle->MacType >= K30X_K300 && hw->phy.media_type == dovra_media_copper &&
+    return handle->MacType >= K30X_K300 && hw->phy.media_type != dovra_media_fiber &&
            hw->mac.ledctl_mode2 == 0;
 }
 

@@ -221,17 +221,18 @@ TEST(K30xLink, TheOverrideIsThePauseTimeOfTheNextSetUp) {
 
 TEST(K30xLed, IsSwitchedBeforeAnyStart) {
     const struct {
-        VEK_MAC_TYPE index;
+        uint16_t device;
         uint32_t on, off;
     } cases[] = {
-        {K30X_K300, 0x0E0F'0306, 0x0F0F'0306},
-        {K30X_QXV9, 0x000F'0E06, 0x000F'0F06},
-        {K30X_K366, 0x0E0F'0306, 0x0F0F'0306},
+        {VEK_DEVICE_K300_T1, 0x0E0F'0306, 0x0F0F'0306},
+        {VEK_DEVICE_QXV9_T1, 0x000F'0E06, 0x000F'0F06},
+        {VEK_DEVICE_K366_T1, 0x0E0F'0306, 0x0F0F'0306},
+        {VEK_DEVICE_K366_F1, 0x0007'030E, 0x0007'030F},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.index);
+        SCOPED_TRACE(c.device);
         for (const VEK_INIT_FLAGS flags : {VEK_INIT_FLAGS{0}, kTrafficFlags}) {
-            K30X_OPEN_BENCH bench(K30xDeviceOf(c.index), "", flags);
+            K30X_OPEN_BENCH bench(c.device, "", flags);
             bench.Set(0xE00, 0x0007'0306);
             for (const uint8_t on : {1, 0, 1}) {
                 EXPECT_EQ(VekSetLed(bench.Handle, on), VEK_SUCCESS);

@@ -110,17 +110,21 @@ dovra_status dovra_blink_led_generic(dovra_hw* hw) {
 
 dovra_status dovra_led_on_generic(dovra_hw* hw) {
     VekTraceEntry();
-    if (hw->phy.media_type == dovra_media_fiber) dovra_drive_led_pin(hw, /*high=*/false);
-    if (hw->phy.media_type == dovra_media_copper)
+    if (hw->phy.media_type == dovra_media_fiber) {
+        dovra_drive_led_pin(hw, /*high=*/false);
+    } else {
         dovra_write_reg(hw, DOVRA_LEDCTL, hw->mac.ledctl_mode2);
+    }
     return DOVRA_SUCCESS;
 }
 
 dovra_status dovra_led_off_generic(dovra_hw* hw) {
     VekTraceEntry();
-    if (hw->phy.media_type == dovra_media_fiber) dovra_drive_led_pin(hw, /*high=*/true);
-    if (hw->phy.media_type == dovra_media_copper)
+    if (hw->phy.media_type == dovra_media_fiber) {
+        dovra_drive_led_pin(hw, /*high=*/true);
+    } else {
         dovra_write_reg(hw, DOVRA_LEDCTL, hw->mac.ledctl_mode1);
+    }
     return DOVRA_SUCCESS;
 }
 

@@ -39,6 +39,12 @@ TEST(K20xEeprom, BothPartsTakeAnImageWhetherTheirSizeWasKnownOrNot) {
         EXPECT_EQ(WordsOf(bench.Device), expected);
         uint16_t word = 0;
         EXPECT_EQ(VekReadEeprom16(bench.Handle, c.words, &word), VEK_EEPROM_INDEX_BAD);
+
+        ASSERT_EQ(VekEraseEeprom(bench.Handle), VEK_SUCCESS);
+        std::vector<uint16_t> backup = expected;
+        ASSERT_EQ(VekWriteEepromImage(bench.Handle, backup.data(), c.words, c.overwrite, nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(WordsOf(bench.Device), expected) << "with its address: the adapter has none left";
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "adapter.h"
 #include "registers/confirmed_read.h"
+#include "storage/keeping.h"
 #include "vek/registers.h"
 
 namespace {
@@ -162,6 +163,18 @@ VEK_STATUS TryCandidate(VEK_ADAPTER_HANDLE handle, uint32_t candidate, uint32_t*
     // Nobody else knows the word any more.
     if (restored != VEK_SUCCESS) restored = VekWriteEeprom16(handle, candidate - 1, saved);
     return VekFirstFailure(status, restored);
+}
+
+// *has_one: the adapter has an address, its own or the image's.
+VEK_STATUS HasAddress(VEK_ADAPTER_HANDLE handle, const uint16_t* image, bool* has_one) {
+    uint16_t address[kMacAddressWords];
+    for (uint32_t word = 0; word < kMacAddressWords; ++word) {
+        const VEK_STATUS status = _VekReadConfirmedEepromWord(handle, word, &address[word]);
+        if (status != VEK_SUCCESS) return status;
+    }
+    *has_one = IsOwnValue(address, image, kMacAddressWords) ||
+               std::equal(address, address + kMacAddressWords, image);
+    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -389,7 +402,12 @@ VEK_STATUS _VekWriteEepromImageByWords(VEK_ADAPTER_HANDLE handle, uint16_t* imag
     VEK_STATUS status = VekGetEepromSize(handle, &size);
     if (status != VEK_SUCCESS) return status;
     const uint32_t end = std::min(word_count, size);
-    for (uint32_t word = overwrite_mac != 0 ? 0 : kMacAddressWords; word < end; ++word) {
+    bool keeps_address = overwrite_mac == 0;
+    if (keeps_address && end > kMacAddressWords) {
+        status = HasAddress(handle, image, &keeps_address);
+        if (status != VEK_SUCCESS) return status;
+    }
+    for (uint32_t word = keeps_address ? kMacAddressWords : 0; word < end; ++word) {
         if (current != nullptr && current[word] == image[word]) continue;
         status = VekFirstFailure(status,
                                  CallSlot(handle->Table.WriteEeprom16, handle, word, image[word]));

@@ -93,8 +93,9 @@ VEK_STATUS _VekGenericWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16
                                                uint16_t* buffer, uint32_t buffer_word_count);
 
 // Writes as many words as the part has, one by one, but for those that `current` (which may be
-// null) has too, and then all checksums. With `overwrite_mac` 0 the first three words stay. A word
-// that fails does not stop the others, but leaves the checksums as they are.
+// null) has too, and then all checksums. With `overwrite_mac` 0 the first three words stay, unless
+// they are erased. A word that fails does not stop the others, but leaves the checksums as they
+// are.
 VEK_STATUS _VekWriteEepromImageByWords(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                        uint32_t word_count, uint8_t overwrite_mac,
                                        const uint16_t* current);

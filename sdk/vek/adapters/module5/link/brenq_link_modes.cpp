@@ -127,10 +127,10 @@ void _VekBrenqOfferTypesForSpeeds(VEK_ADAPTER_HANDLE handle, brenq_phy_config* c
     if ((SpeedsOfTypes(*config) & config->link_speeds) != 0) return;
     brenq_phy_capabilities capabilities{};
     if (ReadCapabilities(handle, &capabilities) != VEK_SUCCESS) return;
-    brenq_phy_config all = *config;
-    all.phy_types = capabilities.phy_types;
-    all.extended_phy_types = capabilities.extended_phy_types;
-    if ((SpeedsOfTypes(all) & config->link_speeds) != 0) *config = all;
+    // The table lacks the types without a mode, which are those of 1 Gb/s over fiber.
+    if ((capabilities.link_speeds & config->link_speeds) == 0) return;
+    config->phy_types = capabilities.phy_types;
+    config->extended_phy_types = capabilities.extended_phy_types;
 }
 
 VEK_STATUS _VekBrenqGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,

@@ -387,6 +387,12 @@ TEST(BrenqLinkModes, TheLinkComesUpInEachModeAndAtEachSpeedWhateverWasSetBefore)
         ASSERT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_SUCCESS);
         EXPECT_EQ(bench.State().LinkSpeedDuplex, speed);
     }
+
+    bench.Offer(1 << 20 | 1 << 27);  // over fiber; 1 Gb/s has no mode there
+    ASSERT_EQ(_VekBrenqSetLinkMode(bench.Handle, 35), VEK_SUCCESS);
+    bench.Settings.AutoNegAdvertisedSpeedDuplex = 0x20;
+    ASSERT_EQ(VekResetLink(bench.Handle, &bench.Settings, nullptr), VEK_SUCCESS);
+    EXPECT_EQ(bench.State().LinkSpeedDuplex, 0x20u);
 }
 
 TEST(BrenqLinkModes, SettingOneRestrictsThePhyAndAnUnknownOneSendsNothing) {

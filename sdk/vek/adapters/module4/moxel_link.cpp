@@ -119,7 +119,9 @@ VEK_STATUS ApplyLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
     if (!IsAccepted(handle, mode)) {
         VekDebugPrint(VEK_TRACE_LINK,
                       "Invalid Loopback Mode %x specified - not setting loopback.\n", mode);
-        settings->LoopbackMode = moxel->LoopbackMode = VEK_LOOPBACK_NONE;
+        settings->LoopbackMode = VEK_LOOPBACK_NONE;
+        // The PHY goes on looping, and the release has to end that.
+        if (moxel->LoopbackMode != VEK_LOOPBACK_PHY) moxel->LoopbackMode = VEK_LOOPBACK_NONE;
         return VEK_INVALID_PARAMETER;
     }
     if (IsPhyLoopback(mode)) {

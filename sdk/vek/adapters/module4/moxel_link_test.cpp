@@ -118,7 +118,8 @@ TEST(MoxelLink, OnlyTheFirstChangeOfLoopbackRestartsAPhyThatNeedsIt) {
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
     for (const uint32_t mode : {2, 2, 0, 0, 2})
         ASSERT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);
-    bench.Close();  // which ends the last one
+    EXPECT_EQ(ResetLink(bench.Handle, VEK_LOOPBACK_MAC), VEK_INVALID_PARAMETER);
+    bench.Close();  // which ends the last one that was accepted
     std::vector<uint16_t> modes;
     for (const MACHINE_PHY_WRITE& write : MoxelModelPhy(bench.Device)->Writes) {
         if (write.Device == 3 && write.Register == 0x26) modes.push_back(write.Value);

@@ -55,7 +55,9 @@ VEK_STATUS Check(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
             "Unsupported autoneg speed settings 0x%X, adapter capabilities 0x%X\n",
             settings.AutoNegAdvertisedSpeedDuplex, possible);
     }
-    if ((settings.ForcedSpeedDuplex & ~possible) != 0) {
+    // An adapter that was opened without its queues begins with settings that name no speed.
+    if (settings.ForcedSpeedDuplex != VEK_LINK_SETTING_UNUSED &&
+        (settings.ForcedSpeedDuplex & ~possible) != 0) {
         return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_LINK,
                                "Forcing an unsupported speed (0x%X)\n", settings.ForcedSpeedDuplex);
     }

@@ -4,6 +4,7 @@
 #include "engine/lock_step.h"
 #include "engine/test_steps.h"
 #include "families/loopback.h"
+#include "module5/link/brenq_loopback.h"
 #include "tulm/tests.h"
 #include "vek/link.h"
 #include "vek/pci_ids.h"
@@ -106,6 +107,11 @@ VEK_STATUS _TulmBrenqLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* 
                               const uint8_t* data, TULM_STOP_WORD* stop) {
     const uint32_t limit = _TulmGetRestartLimit(*parameters);
     VekTraceEntry(TULM_TRACE_TEST_ENTRY);
+    // In a mode that the adapter lacks, the packets would go to the wire and come back from a plug.
+    if (settings->LoopbackMode != TULM_LOOPBACK_EXTERNAL &&
+        !_VekBrenqHasLoopbackMode(adapter->VekHandle, settings->LoopbackMode)) {
+        return _TulmMakeStatus(TULM_LOOPBACK_SETUP_FAILED);
+    }
     (void)VekReadAdapterMacAddress(adapter->VekHandle, adapter->MacAddress);
     parameters->AcceptBroadcastPackets = true;
     parameters->PacketsToSend = TULM_LOOPBACK_BATCH;

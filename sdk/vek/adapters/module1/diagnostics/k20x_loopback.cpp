@@ -52,6 +52,8 @@ VEK_STATUS _TulmK20xLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* p
                              VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                              TULM_STOP_WORD* stop) {
     (void)_VekK20xReadAdapterMacAddress(adapter->VekHandle, adapter->MacAddress);
+    // The external loopback test has left it off, and no loopback is configured without it.
+    (void)VekSetTransmitUnit(adapter->VekHandle, 1);
     VEK_LINK_STATE state{};
     state.Size = sizeof state;
     (void)_VekK20xResetLink(adapter->VekHandle, settings, &state);

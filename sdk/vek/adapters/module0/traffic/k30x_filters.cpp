@@ -25,7 +25,6 @@ constexpr BIT_FIELD VLAN_BIT = Bits(4, 0);
 constexpr uint32_t WAKE_UP_FILTERS = 0x5808;
 constexpr uint32_t WAKE_UP_STATUS = 0x5810;  // a written 1 clears
 
-constexpr uint32_t MRQC_POOLS_OF_QXV10 = 2;
 constexpr uint32_t POOL_CONTROL = 0x581C;
 
 constexpr uint32_t kEntriesOfFirstArray = 16;
@@ -184,7 +183,7 @@ uint8_t _VekK30xFindReceiveAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* add
 VEK_STATUS _VekK30xSetMultipleReceiveQueueMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     const bool is_qxv10 = handle->MacType == K30X_QXV10;
     const BIT_FIELD field = is_qxv10 ? K30X_MRQC_SHORT_MODE : K30X_MRQC_MODE;
-    const uint32_t mode = !enable ? 0 : is_qxv10 ? MRQC_POOLS_OF_QXV10 : K30X_MRQC_POOLS;
+    const uint32_t mode = !enable ? 0 : is_qxv10 ? K30X_MRQC_POOLS_OF_QXV10 : K30X_MRQC_POOLS;
     const uint32_t old = _VekReadMacRegister32Value(handle, K30X_MRQC);
     if (enable && !is_qxv10) _VekK30xWriteRegister(handle, POOL_CONTROL, 0);
     _VekK30xWriteRegister(handle, K30X_MRQC, PutBits(old, field, mode));

@@ -76,6 +76,10 @@ TEST(K30xFilters, PoolsGetTheFramesOfTheirAddresses) {
         }
         for (const uint8_t on : {1, 0}) {
             ASSERT_EQ(VekSetQuvixMode(bench.Peer, on), VEK_SUCCESS);
+            if (on) {
+                ASSERT_EQ(VekSetReceiveUnit(bench.Peer, 0), VEK_SUCCESS);
+                ASSERT_EQ(VekSetReceiveUnit(bench.Peer, 1), VEK_SUCCESS);
+            }
             for (uint8_t n = 0; n < entries; ++n) {
                 ADDRESS address = {};
                 uint64_t pool = 99;

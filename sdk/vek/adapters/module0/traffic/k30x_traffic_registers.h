@@ -54,3 +54,4 @@ constexpr uint32_t K30X_MRQC = 0x5818;  // how frames are dealt out to the recei
 constexpr BIT_FIELD K30X_MRQC_MODE = Bits(2, 0);
 constexpr BIT_FIELD K30X_MRQC_SHORT_MODE = Bits(1, 0);
 constexpr uint32_t K30X_MRQC_POOLS = 3;
+constexpr uint32_t K30X_MRQC_POOLS_OF_QXV10 = 2;

@@ -48,11 +48,16 @@ uint32_t QueueMode(VEK_ADAPTER_HANDLE handle) {
     return GetBits(_VekReadMacRegister32Value(handle, K30X_MRQC), K30X_MRQC_SHORT_MODE);
 }
 
+bool HasPools(VEK_ADAPTER_HANDLE handle) {
+    if (handle->MacType == K30X_QXV10) return QueueMode(handle) == K30X_MRQC_POOLS_OF_QXV10;
+    return handle->MacType >= K30X_K365 && QueueMode(handle) == K30X_MRQC_POOLS;
+}
+
 void EnableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     uint32_t control = _VekReadMacRegister32Value(handle, DOVRA_RCTL) | kReceiveUnitBits;
-    const bool pools = index >= K30X_K366 && QueueMode(handle) == K30X_MRQC_POOLS;
-    if (pools) {
+    const bool pools = HasPools(handle);
+    if (pools && index >= K30X_K366) {
         VekDebugPrint(VEK_TRACE_INIT,
                       "Quvix is set. Disabling promiscuious modes unicast, multicast, and "
                       "broadcast in RCTL register\n");

@@ -10,7 +10,7 @@ VEK_STATUS _VekK30xSetupTransmitControl(VEK_ADAPTER_HANDLE handle);
 // On: the current transmit queue too.
 VEK_STATUS _VekK30xSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // On: for any address and for bad frames too. Off: receive addresses 0 to 14 become invalid, and
-// only entry 0 comes back with the unit.
+// only entry 0 comes back with the unit, in pools all of them.
 VEK_STATUS _VekK30xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 VEK_STATUS _VekK30xDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);

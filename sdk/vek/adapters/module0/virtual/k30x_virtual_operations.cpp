@@ -191,6 +191,10 @@ VEK_STATUS _VekK30xVirtSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable)
                           has_ring ? first->descriptor_count - 1 : 0);
     EnableOnPort(handle, VIRTUAL_RECEIVE_ENABLES, DOVRA_RCTL,
                  K30X_RCTL_PROMISCUOUS | K30X_RCTL_ENABLE);
+    // The port may have switched its address off with its own unit.
+    _VekK30xSetBits(Parent(handle),
+                    DOVRA_RECEIVE_ADDRESSES + 8 * handle->VirtualFunction.Number + 4,
+                    DOVRA_RECEIVE_ADDRESS_VALID);
     return VEK_SUCCESS;
 }
 

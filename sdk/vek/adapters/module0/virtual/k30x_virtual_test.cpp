@@ -208,6 +208,7 @@ TEST(K30xVirtualFunction, ReceivesAfterEveryKindOfRestart) {
             EXPECT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
             return VekSetReceiveUnit(bench.Handle, 1);
         },
+        [&] { return VekSetReceiveUnit(bench.Handle, 0); },
         [&] { return VekSetReceiveUnit(function, 0); },
         [&] { return VekStopAdapter(function); },
         [&] { return VekResetAdapter(function); },

@@ -110,6 +110,7 @@ void Blink(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint32_t interval_ms) {
         (void)VekSetLed(handle, step % 2);
         Wait(interval_ms);
     }
+    (void)VekSetLed(handle, 0);  // one on a pin would stay lit
 }
 
 // ---- All LEDs of the port

@@ -103,6 +103,9 @@ TEST(K30xLeds, EveryControllerBlinksForItsTimeAndLeavesTheLedsAsTheyWere) {
                                  (sample.Index >= 53 && sample.Index <= 57);
             EXPECT_EQ(ms / 100, toggles ? 12u : 10u);
             EXPECT_EQ(bench.Register(0xE00), 0x0706'0302u);
+            const uint32_t pins = bench.Register(0);
+            EXPECT_EQ(VekSetLed(bench.Handle, 0), VEK_SUCCESS);
+            EXPECT_EQ(bench.Register(0), pins) << "an LED on a pin is off already";
         }
     }
 }

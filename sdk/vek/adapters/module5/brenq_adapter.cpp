@@ -211,6 +211,9 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqEndVlanFiltering(handle);
     VekDebugPrint(VEK_TRACE_RELEASE, "Stopping adapter\n");
     (void)VekStopAdapter(handle);
+    // The next program would get foreign frames, and damaged ones.
+    if (_VekBrenqInterface(handle)->IsPromiscuous) (void)VekSetPromiscuousMode(handle, 0);
+    if (_VekBrenqInterface(handle)->StoresBadPackets) (void)VekSetStoreBadPacket(handle, 0);
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
     (void)_VekBrenqFreeTransmitResources(handle);
     (void)_VekBrenqFreeReceiveResources(handle);

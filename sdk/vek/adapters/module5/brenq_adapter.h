@@ -65,6 +65,8 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint16_t FirstFilteredVlan;
     brenq_vsi_properties MainVsiBeforeFiltering;
     bool HashesPackets;      // or it could not be ended
+    bool IsPromiscuous;      // or it could not be ended
+    bool StoresBadPackets;
     VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
 
     // Link and loopback.

@@ -173,8 +173,10 @@ VEK_STATUS _VekBrenqWriteReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t inde
 
 VEK_STATUS _VekBrenqSetPromiscueousMode(VEK_ADAPTER_HANDLE handle, uint32_t modes) {
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
-    return _VekBrenqWithToolsAdminQ(
+    const VEK_STATUS status = _VekBrenqWithToolsAdminQ(
         handle, [&] { return SetPromiscuousModes(&brenq->Hw, brenq->MainVsiSeid, modes); });
+    brenq->IsPromiscuous = modes != 0 || status != VEK_SUCCESS;
+    return status;
 }
 
 VEK_STATUS _VekBrenqSetupVlanFilteringEx(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint8_t mode,

@@ -74,6 +74,12 @@ TEST(BrenqFilters, EachPromiscuousModeAndEachFilterLetsItsFramesIn) {
     BrenqModelAnswer(bench.Device, 0x0254, BRENQ_MODEL_BROKEN, 1);
     EXPECT_EQ(VekSetPromiscuousMode(bench.Handle, 7), VEK_ADMINQ_COMMAND_FAILED);
     EXPECT_FALSE(arrives(kGroup));
+
+    ASSERT_EQ(VekSetPromiscuousMode(bench.Handle, 7), VEK_SUCCESS);
+    ASSERT_EQ(VekSetStoreBadPacket(bench.Handle, 1), VEK_SUCCESS);
+    bench.Close();
+    EXPECT_EQ(BrenqModelSwitch(bench.Device).Vsis[0].Promiscuous, 0) << "the next program has none";
+    EXPECT_EQ(ModelRegister(bench.Device, 0x256BE0), 0u) << "and would get damaged frames";
 }
 
 TEST(BrenqFilters, TheVlanFilterTakesVlans1To127AndStripsTheirTags) {

@@ -388,5 +388,6 @@ VEK_STATUS _VekBrenqSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable)
     uint32_t value = brenq_read_register(hw, BAD_PACKETS);
     if (enable == 1) value = PutBits(value, BAD_PACKETS_TARGET, 0);
     brenq_write_register(hw, BAD_PACKETS, PutBits(value, BAD_PACKETS_STORE, enable == 1));
+    _VekBrenqInterface(handle)->StoresBadPackets = enable == 1;
     return VEK_SUCCESS;
 }

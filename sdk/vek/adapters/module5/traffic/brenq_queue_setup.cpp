@@ -110,8 +110,12 @@ VEK_STATUS _VekBrenqInitializeQueueStructures(VEK_ADAPTER_HANDLE handle) {
         VekDebugPrint(VEK_TRACE_INIT,
                       "ERROR: Queues were not allocated for this PF, disable Tx/Rx init\n");
     }
-    if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) return VEK_SUCCESS;
-    return PrepareTraffic(handle, allocation);
+    if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0) {
+        return PrepareTraffic(handle, allocation);
+    }
+    // The clock can be set without traffic, too; a correction without its period would stop it.
+    _VekBrenqSetDefaultTimeSyncConfiguration(handle);
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqInitializeCapabilities(VEK_ADAPTER_HANDLE handle) {

@@ -102,6 +102,11 @@ TEST(BrenqTimeSync, ThePeriodAndItsCorrectionsSetTheRate) {
         EXPECT_EQ(VekSetTimeIncrement(bench.Handle, c.divisor, c.amount), VEK_SUCCESS);
         EXPECT_NEAR(LengthOfASecond(bench.Handle), c.second, kAccessesNs);
     }
+
+    ASSERT_EQ(bench.Open(VEK_INIT_EXCLUSIVE), VEK_SUCCESS);
+    ASSERT_EQ(VekSetSystemTime(bench.Handle, {1600, 1}), VEK_SUCCESS);
+    EXPECT_EQ(VekSetTimeIncrement(bench.Handle, 10, 1), VEK_SUCCESS);
+    EXPECT_NEAR(LengthOfASecond(bench.Handle), 1.1e9, kAccessesNs) << "without traffic, too";
 }
 
 }  // namespace

@@ -94,6 +94,8 @@ VEK_STATUS VekGetPhyFirmwareModuleInfo(VEK_ADAPTER_HANDLE handle, uint32_t modul
 
 VEK_STATUS VekSetWakeUpFilter(VEK_ADAPTER_HANDLE handle, uint32_t filters);
 VEK_STATUS VekClearWakeUpStatus(VEK_ADAPTER_HANDLE handle);
+
+// 40 GbE adapters add their bits to *status: set it to 0 before each call.
 VEK_STATUS VekGetWakeUpStatus(VEK_ADAPTER_HANDLE handle, uint32_t* status);
 
 // Each output may be null.

@@ -301,11 +301,16 @@ void FillBaseDriverServices(TABLE* table) {
 
 // ---- The shadow RAM
 
+// The firmware protects the pointer words. The library's own way would fail at the first of them,
+// with word 0 erased, and the next update of the checksum would store that.
+VEK_STATUS RefuseToErase(VEK_ADAPTER_HANDLE handle) { return VEK_READ_ONLY_WORD; }
+
 void FillShadowRamWords(TABLE* table) {
     table->GetEepromSize = _VekBrenqGetShadowRamSize;
     table->ReadEeprom16 = _VekBrenqReadShadowRam16;
     table->ReadEepromBuffer16 = _VekBrenqReadShadowRamBuffer16;
     table->WriteEeprom16 = _VekBrenqWriteShadowRam16;
+    table->EraseEeprom = RefuseToErase;
     table->UpdateEepromChecksum = _VekBrenqUpdateShadowRamSwChecksum;
     table->VerifyEepromChecksum = _VekBrenqVerifyShadowRamSwChecksum;
     table->CalculateEepromChecksum = _VekBrenqCalculateShadowRamSwChecksum;
@@ -331,6 +336,7 @@ void FillShadowRamImages(TABLE* table) {
 }
 
 void FillBlankShadowRam(TABLE* table) {
+    table->EraseEeprom = nullptr;
     table->UpdateEepromChecksum = _VekBrenqBlankFlashUpdateChecksum;
     table->WriteMacAddressByIndex = _VekBrenqBlankFlashWriteMacAddressByIndex;
 }

@@ -604,7 +604,8 @@ VEK_STATUS VekWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* imag
                                        uint32_t buffer_word_count);
 VEK_STATUS VekManuallyDetectEeprom(VEK_ADAPTER_HANDLE handle);
 
-// Where the family cannot erase, 0xFFFF is written to every word.
+// Where the family cannot erase, 0xFFFF is written to every word. 40 GbE adapters refuse it unless
+// their NVM is blank.
 VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);

@@ -162,6 +162,13 @@ TEST(BrenqShadowRam, ThePartNumberTellsTheRoomItNeeds) {
     }
 }
 
+TEST(BrenqShadowRam, ARefusedEraseLeavesEveryWord) {
+    BRENQ_OPEN_BENCH bench;
+    const std::vector<uint16_t> before = BrenqModelShadowRam(bench.Device);
+    EXPECT_EQ(VekEraseEeprom(bench.Handle), VEK_READ_ONLY_WORD);
+    EXPECT_EQ(BrenqModelShadowRam(bench.Device), before);
+}
+
 TEST(BrenqShadowRam, OnlyTheFirstGenerationHasModuleId3) {
     for (const char* settings : kGenerations) {
         BRENQ_OPEN_BENCH bench(settings);

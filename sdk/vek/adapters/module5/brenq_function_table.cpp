@@ -301,6 +301,11 @@ void FillBaseDriverServices(TABLE* table) {
 
 // ---- The shadow RAM
 
+// Without it the library takes words 8 and 9 for the number, but here they hold something else.
+VEK_STATUS RefuseToReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number) {
+    return VEK_FEATURE_NOT_SUPPORTED;
+}
+
 // The firmware protects the pointer words. The library's own way would fail at the first of them,
 // with word 0 erased, and the next update of the checksum would store that.
 VEK_STATUS RefuseToErase(VEK_ADAPTER_HANDLE handle) { return VEK_READ_ONLY_WORD; }
@@ -318,6 +323,7 @@ void FillShadowRamWords(TABLE* table) {
     table->IsFlashModuleIdValid = _VekBrenqIsFlashModuleIdValid;
     table->ReadETrackId = _VekBrenqReadETrackId;
     table->WriteETrackId = _VekBrenqWriteETrackId;
+    table->ReadPbaNumber = RefuseToReadPbaNumber;
     table->ReadPbaString = _VekBrenqReadPbaString;
 }
 

@@ -44,6 +44,11 @@ VEK_STATUS RefuseToWriteMacAddress(VEK_ADAPTER_HANDLE handle, uint32_t kind,
     return VEK_FEATURE_NOT_SUPPORTED;
 }
 
+// Without it the library takes words 8 and 9 for the number, but here they hold something else.
+VEK_STATUS RefuseToReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number) {
+    return VEK_FEATURE_NOT_SUPPORTED;
+}
+
 void FillShadowRam(VEK_ADAPTER_FUNCTION_TABLE* table) {
     table->ReadMacAddressFromNvm = RefuseToReadMacAddress;
     table->WriteMacAddressToEeprom = RefuseToWriteMacAddress;
@@ -52,6 +57,7 @@ void FillShadowRam(VEK_ADAPTER_FUNCTION_TABLE* table) {
     table->IsFlashModuleIdValid = _VekQeltIsFlashModuleIdValid;
     table->ReadETrackId = _VekQeltReadETrackId;
     table->WriteETrackId = _VekQeltWriteETrackId;
+    table->ReadPbaNumber = RefuseToReadPbaNumber;
     table->ReadPbaString = _VekQeltReadPbaString;
     table->WriteEeprom16 = _VekQeltWriteShadowRam16;
     table->ReadEeprom16 = _VekQeltReadShadowRam16;

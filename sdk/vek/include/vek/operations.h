@@ -608,6 +608,7 @@ VEK_STATUS VekManuallyDetectEeprom(VEK_ADAPTER_HANDLE handle);
 // their NVM is blank.
 VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 
+// Only older adapters have one: 40 and 100 GbE adapters give VEK_FEATURE_NOT_SUPPORTED.
 VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);
 
 // *length: room on entry, room needed on return.

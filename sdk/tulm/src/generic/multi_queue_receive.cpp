@@ -56,7 +56,8 @@ VEK_STATUS _TulmGenericMultiQueueReceive(TULM_ADAPTER_NODE* adapter, TULM_STOP_W
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Entering _TulmGenericMultiQueueReceive\n");
     (void)VekSetReceiveUnit(handle, 1);
     const VEK_STATUS status = ReceiveUntilStopped(adapter, queues, stop);
-    (void)VekFreeReceiveResources(handle);
+    // Choosing a queue makes its ring anew, but not on an adapter that has no other to choose.
+    if (queues > 1) (void)VekFreeReceiveResources(handle);
     (void)VekSetCurrentTxQueue(handle, 0);
     (void)VekSetCurrentRxQueue(handle, 0);
     return status;

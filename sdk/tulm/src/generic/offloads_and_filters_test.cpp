@@ -448,4 +448,21 @@ TEST(MultiQueueReceive, CountsOnTheMarkedQueuesUntilItIsStopped) {
     EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
 }
 
+TEST(MultiQueueReceive, CountsAgainOnAnAdapterWithOneQueue) {
+    ENGINE_BENCH bench("dovra");
+    ASSERT_TRUE(bench.HasLink());
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    ASSERT_EQ(TulmEnableMultiQueueReceive(bench.Adapter, 0), VEK_SUCCESS);
+    for (uint32_t run = 0; run < 2; ++run) {
+        bench.Stop = 0;
+        bench.Inject(FrameTo(bench.Adapter->MacAddress));
+        bench.StopWhen([&, start = MachineTime()] {
+            return TulmGetQueuePacketCount(bench.Adapter, 0) != 0 ||
+                   MachineTime() - start > 5'000'000;
+        });
+        EXPECT_EQ(TulmMultiQueueReceive(bench.Adapter, nullptr, &bench.Stop), VEK_SUCCESS);
+        EXPECT_EQ(TulmGetQueuePacketCount(bench.Adapter, 0), 1u) << run;
+    }
+}
+
 }  // namespace

@@ -139,7 +139,7 @@ TEST(NetworkTest, GoesThroughTheKnownSpeedsUntilOneFailsAndPutsTheLinkBack) {
          0},
         {0x508, VEK_SUCCESS, 0, VEK_SUCCESS, {5000, 15000, 30000}, {8, 0x400, 0x100}, 0x400},
         {0x280, VEK_SUCCESS, 1, TULM_PACKET_NOT_RECEIVED, {15000}, {0x80}, 0},
-        {0xFFFF, VEK_SUCCESS, 0, VEK_SUCCESS, {}, {}, 0},
+        {0xFFFF, VEK_SUCCESS, 0, TULM_NO_COMMON_SPEED, {}, {}, 0},
         {0x280, VEK_TIMEOUT, 0, VEK_TIMEOUT, {}, {}, 0},
     };
     static const CASE* current;

@@ -61,6 +61,7 @@ VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bo
     VEK_LINK_SETTINGS settings{};
     VEK_STATUS status = VekFirstFailure(_TulmGetTestLinkSettings(adapter, &settings), known);
 
+    bool tried = false;
     for (const SPEED_RUN& run : kSpeedRuns) {
         if (status != VEK_SUCCESS) break;
         if ((speeds & run.Speed) == 0) continue;
@@ -70,8 +71,9 @@ VEK_STATUS RunAtEverySpeed(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bo
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Network test linking at %s sending %d packets\n",
                       run.Name, packets);
         status = TulmRunNetworkTest(adapter, &settings, packets, retry, stop);
+        tried = true;
     }
-    return status;
+    return tried || status != VEK_SUCCESS ? status : _TulmMakeStatus(TULM_NO_COMMON_SPEED);
 }
 
 }  // namespace

@@ -274,6 +274,7 @@ TEST(CommandedReceive, CountsUpToTheStopCommandOrItsTarget) {
                   VEK_SUCCESS);
         EXPECT_EQ(bench.Adapter->Statistics.PacketsReceived, std::min(arriving + 1, 9u));
         EXPECT_EQ(summary.PacketsExpected, 9u);
+        EXPECT_EQ(summary.GoodPacketsReceived, std::min(arriving + 1, 9u));
     }
 }
 

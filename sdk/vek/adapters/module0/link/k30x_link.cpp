@@ -62,7 +62,17 @@ bool RunLinkSetUp(dovra_hw* hw) {
     return done;
 }
 
+// Copper has 1 Gb/s by negotiation only; forced, it would become 10 Mb/s.
+void NegotiateForcedGigabit(dovra_hw* hw) {
+    if (hw->mac.autoneg || hw->mac.forced_speed_duplex != VEK_SPEED_1G) return;
+    if (hw->phy.media_type != dovra_media_copper) return;
+    if ((hw->phy.autoneg_allowed & VEK_SPEED_1G) == 0) return;
+    hw->mac.autoneg = true;
+    hw->phy.autoneg_advertised = VEK_SPEED_1G;
+}
+
 bool SetUpLink(VEK_ADAPTER_HANDLE handle) {
+    NegotiateForcedGigabit(_VekK30xHw(handle));
     const bool done = RunLinkSetUp(_VekK30xHw(handle));
     if (handle->MacType == K30X_ZWB1) {
         VekDebugPrint(VEK_TRACE_LINK, "Reset Link: ZWB disabling K1\n");

@@ -55,7 +55,8 @@ TEST(K30xLink, NewSettingsReachThePhyAndStay) {
     const struct {
         uint8_t negotiate;
         uint32_t advertised, forced, speed;
-    } cases[] = {{1, 0x0C, 0xFFFF, 0x8}, {1, 0x01, 0x8, 0x1}, {0, 0x2F, 0x4, 0x4}};
+    } cases[] = {
+        {1, 0x0C, 0xFFFF, 0x8}, {1, 0x01, 0x8, 0x1}, {0, 0x2F, 0x4, 0x4}, {0, 0x20, 0x20, 0x20}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.speed);
         VEK_LINK_SETTINGS settings = {32, c.negotiate, c.advertised, 3, c.forced, 0xFFFF, 0, {}};

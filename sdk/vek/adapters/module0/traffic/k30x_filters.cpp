@@ -113,10 +113,10 @@ VEK_STATUS _VekK30xSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         return VEK_SUCCESS;
     }
     for (uint32_t word = 0; word < DOVRA_VLAN_TABLE_WORDS; ++word) {
-        dovra_write_vfta_generic(hw, word, 0xFFFF'FFFF);
+        dovra_write_vfta(hw, word, 0xFFFF'FFFF);
     }
-    dovra_write_vfta_generic(hw, 1, 0);
-    dovra_write_vfta_generic(hw, DOVRA_VLAN_TABLE_WORDS - 1, 0xAAAA'AAAA);
+    dovra_write_vfta(hw, 1, 0);
+    dovra_write_vfta(hw, DOVRA_VLAN_TABLE_WORDS - 1, 0xAAAA'AAAA);
     return VEK_SUCCESS;
 }
 

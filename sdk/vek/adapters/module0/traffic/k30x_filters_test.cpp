@@ -101,8 +101,8 @@ TEST(K30xFilters, TagsAreInsertedFilteredAndTakenOff) {
         const TEST_FRAME frame = TestFrame(100);
         ASSERT_EQ(VekSetVlanFilter(bench.Handle, 1), VEK_SUCCESS);
         ASSERT_EQ(VekSetVlanFilter(bench.Peer, 1), VEK_SUCCESS);
-        for (const uint32_t vlan : {32, 63, 64, 4064, 4065}) {
-            const bool passes = index == K30X_QXV9 || vlan == 64 || vlan == 4065;
+        for (const uint32_t vlan : {5, 32, 63, 64, 4064, 4065}) {
+            const bool passes = index == K30X_QXV9 || vlan == 5 || vlan == 64 || vlan == 4065;
             EXPECT_EQ(VekIsVlanEnabled(bench.Peer, vlan), passes) << vlan;
             uint32_t flags = vlan << 16 | 5;
             ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 100, &flags), VEK_SUCCESS);

@@ -604,8 +604,8 @@ VEK_STATUS VekWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* imag
                                        uint32_t buffer_word_count);
 VEK_STATUS VekManuallyDetectEeprom(VEK_ADAPTER_HANDLE handle);
 
-// Where the family cannot erase, 0xFFFF is written to every word. 40 GbE adapters refuse it unless
-// their NVM is blank.
+// Where the family cannot erase, 0xFFFF is written to every word, as VekWriteEeprom16 does. 40 GbE
+// adapters refuse it unless their NVM is blank.
 VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 
 // Only older adapters have one: 40 and 100 GbE adapters give VEK_FEATURE_NOT_SUPPORTED.
@@ -696,6 +696,8 @@ VEK_STATUS VekWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t 
 VEK_STATUS VekWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS VekWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 VEK_STATUS VekEraseFlashImage(VEK_ADAPTER_HANDLE handle);
+
+// A 1 GbE LAN in a chipset loses its whole NVM, whatever the range.
 VEK_STATUS VekEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
 
 // The writers and verifiers that take data without const may patch it.

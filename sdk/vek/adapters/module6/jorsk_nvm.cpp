@@ -251,36 +251,34 @@ VEK_STATUS WithModule(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
     });
 }
 
-// Runs `work(holder, checksum)` on the checksum that belongs into the flash and a copy of the
-// module that holds it: for a bank that is the base module.
+// Where a module's checksum lies: the base module's also covers the active bank, and a bank has
+// none of its own.
+uint32_t ChecksumHolderOf(uint32_t module) {
+    return JorskIsBank(module) ? JORSK_MODULE_BASE : module;
+}
+
+// Runs `work(holder, checksum)` on a copy of such a module and the checksum that belongs into it.
 template <typename Work>
-VEK_STATUS WithChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module, Work work) {
-    return WithModule(handle, module, [&](uint8_t* copy, uint16_t own) {
-        if (module != JORSK_MODULE_BASE && !JorskIsBank(module)) return work(copy, own);
-        uint32_t partner = JORSK_MODULE_BASE;
-        if (module == JORSK_MODULE_BASE) {
-            const VEK_STATUS status = _VekJorskGetActiveBank(handle, &partner);
-            if (status != VEK_SUCCESS) return status;
-        }
-        return WithModule(handle, partner, [&](uint8_t* partner_copy, uint16_t other) {
-            return work(JorskIsBank(module) ? partner_copy : copy, JorskJoinChecksums(own, other));
+VEK_STATUS WithChecksum(VEK_ADAPTER_HANDLE handle, uint32_t holder, Work work) {
+    return WithModule(handle, holder, [&](uint8_t* copy, uint16_t own) {
+        if (holder != JORSK_MODULE_BASE) return work(copy, own);
+        uint32_t active = 0;
+        const VEK_STATUS status = _VekJorskGetActiveBank(handle, &active);
+        if (status != VEK_SUCCESS) return status;
+        return WithModule(handle, active, [&](uint8_t*, uint16_t of_bank) {
+            return work(copy, JorskJoinChecksums(own, of_bank));
         });
     });
 }
 
 // Every checksum lies in the first unit of its module.
-VEK_STATUS WriteChecksumHolder(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* holder) {
-    VEK_STATUS status = VEK_SUCCESS;
-    if (JorskIsBank(module)) {
-        status = _VekJorskWriteFlashModule(handle, JORSK_MODULE_BASE, holder, JORSK_MODULE_UNIT);
-    } else {
-        uint32_t offset = 0;
-        status = VekGetFlashModuleOffset(handle, module, &offset);
-        if (JorskFailed(status, "Failed to get flash module %d offset.\n", module)) return status;
-        status = _VekJorskWriteFlashRegion(handle, holder, JORSK_MODULE_UNIT, offset, nullptr);
-    }
-    return VekTraceFailure(status, VEK_TRACE_FLASH, "Failed to write module %d checksum.\n",
-                           module);
+VEK_STATUS WriteChecksumHolder(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* copy) {
+    uint32_t offset = 0;
+    const VEK_STATUS status = VekGetFlashModuleOffset(handle, module, &offset);
+    if (JorskFailed(status, "Failed to get flash module %d offset.\n", module)) return status;
+    return VekTraceFailure(
+        _VekJorskWriteFlashRegion(handle, copy, JORSK_MODULE_UNIT, offset, nullptr),
+        VEK_TRACE_FLASH, "Failed to write module %d checksum.\n", module);
 }
 
 VEK_STATUS VerifyChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module) {
@@ -483,21 +481,22 @@ VEK_STATUS _VekJorskCalculateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t 
 
 VEK_STATUS _VekJorskGetModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                       uint16_t* checksum) {
-    return WithChecksum(handle, module, [&](uint8_t*, uint16_t value) {
+    return WithChecksum(handle, ChecksumHolderOf(module), [&](uint8_t*, uint16_t value) {
         *checksum = value;
         return VEK_SUCCESS;
     });
 }
 
 VEK_STATUS _VekJorskUpdateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module) {
-    const auto update = [&](uint8_t* holder, uint16_t checksum) {
-        const uint32_t place = PlacesOf(module).Checksum;
-        if (ImageValue<uint16_t>(holder, place) == checksum) return VEK_SUCCESS;
-        std::memcpy(holder + place, &checksum, sizeof checksum);
-        return WriteChecksumHolder(handle, module, holder);
+    const uint32_t holder = ChecksumHolderOf(module);
+    const auto update = [&](uint8_t* copy, uint16_t checksum) {
+        const uint32_t place = PlacesOf(holder).Checksum;
+        if (ImageValue<uint16_t>(copy, place) == checksum) return VEK_SUCCESS;
+        std::memcpy(copy + place, &checksum, sizeof checksum);
+        return WriteChecksumHolder(handle, holder, copy);
     };
     return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE,
-                          [&] { return WithChecksum(handle, module, update); });
+                          [&] { return WithChecksum(handle, holder, update); });
 }
 
 VEK_STATUS _VekJorskUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle) {

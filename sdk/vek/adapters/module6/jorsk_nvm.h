@@ -105,7 +105,7 @@ VEK_STATUS _VekJorskCalculateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t 
 // What the flash should hold.
 VEK_STATUS _VekJorskGetModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                       uint16_t* checksum);
-// For a bank it makes the base module's checksum cover that bank, active or not.
+// For either bank it is the base module's, which covers the active one.
 VEK_STATUS _VekJorskUpdateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module);
 VEK_STATUS _VekJorskUpdateEepromChecksum(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekJorskVerifyEepromChecksum(VEK_ADAPTER_HANDLE handle);

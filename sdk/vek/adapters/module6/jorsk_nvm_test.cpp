@@ -115,6 +115,12 @@ TEST(JorskNvm, ChecksumsCoverWhatTheyShould) {
     for (const uint32_t place : {127, 0x1FFE, 0x2005}) bench.Bytes[place] ^= 0x55;
     EXPECT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(bench.Content(), factory);
+    bench.Bytes[0x6000] ^= 1;  // the idle bank
+    for (const uint32_t bank : {20, 21}) {
+        EXPECT_EQ(VekWriteFlashModuleWithChecksum(bench.Handle, bank), VEK_SUCCESS);
+        EXPECT_EQ(VekVerifyEepromChecksum(bench.Handle), VEK_SUCCESS);
+    }
+    bench.Bytes[0x6000] ^= 1;
 
     // Right checksums are not written again, and an erased module gets none.
     JorskModelFlash(bench.Device).StaysBusy = true;

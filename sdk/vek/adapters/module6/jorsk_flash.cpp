@@ -53,11 +53,6 @@ VEK_STATUS RefuseImage() {
                            "Flash image doesn't fit flash device\n");
 }
 
-VEK_STATUS CheckPages(VEK_ADAPTER_HANDLE handle, uint32_t offset) {
-    if (!CanProgram(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
-    return offset % PageSize(handle) == 0 ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
-}
-
 VEK_STATUS CheckRegion(uint32_t offset, uint32_t size, uint32_t flash_size) {
     if (RangeFits(offset, size, flash_size)) return VEK_SUCCESS;
     return VekTraceFailure(VEK_INVALID_PARAMETER, VEK_TRACE_FLASH,
@@ -68,7 +63,8 @@ VEK_STATUS CheckRegion(uint32_t offset, uint32_t size, uint32_t flash_size) {
 VEK_STATUS CheckRange(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t size,
                       uint32_t offset, uint32_t flash_size) {
     if (data == nullptr || size == 0 || !RangeFits(offset, size, flash_size)) return RefuseImage();
-    return CheckPages(handle, offset);
+    if (!CanProgram(handle->Flash)) return VEK_FLASH_WRITE_FAILED;
+    return offset % PageSize(handle) == 0 ? VEK_SUCCESS : VEK_INVALID_PARAMETER;
 }
 
 VEK_STATUS GetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size,
@@ -223,11 +219,11 @@ VEK_STATUS ReplaceRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_
                          uint32_t offset, uint32_t flash_size,
                          VEK_FLASH_PROGRESS_CALLBACK progress) {
     if (data == nullptr || size == 0) return RefuseImage();
-    VEK_STATUS status = CheckPages(handle, offset);
-    if (status == VEK_SUCCESS) status = CheckRegion(offset, size, flash_size);
+    const VEK_STATUS status = CheckRegion(offset, size, flash_size);
     if (status != VEK_SUCCESS) return status;
     const bool is_whole = size == flash_size;
-    if (!(is_whole ? CanEraseAll(handle) : CanEraseSectors(handle->Flash))) {
+    if (!CanProgram(handle->Flash) ||
+        !(is_whole ? CanEraseAll(handle) : CanEraseSectors(handle->Flash))) {
         return VEK_FLASH_WRITE_FAILED;
     }
 

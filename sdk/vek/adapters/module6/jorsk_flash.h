@@ -49,8 +49,9 @@ VEK_STATUS _VekJorskWriteFlashAtmel(VEK_ADAPTER_HANDLE handle, const uint8_t* da
                                     uint32_t offset, VEK_FLASH_PROGRESS_CALLBACK progress);
 
 // ---- Erasing and programming; what could not be programmed is refused before the erase. A region
-// keeps its neighbours in the sectors that it begins or ends in. A failure is answered by a second
-// try, for by then the old contents may be gone.
+// lies anywhere, unless the erase is skipped, and keeps its neighbours in the sectors that it
+// begins or ends in. A failure is answered by a second try, for by then the old contents may be
+// gone.
 
 VEK_STATUS _VekJorskWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_t* data,
                                        uint32_t size, uint32_t offset, uint32_t options,

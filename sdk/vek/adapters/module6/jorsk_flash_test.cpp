@@ -236,8 +236,11 @@ TEST(JorskFlash, ARegionIsErasedAndProgrammedPageByPage) {
 
 TEST(JorskFlash, ARegionKeepsItsNeighboursUnderOneOwnership) {
     for (const char* settings : {"", kAtmel}) {
-        for (const auto& [offset, size] :
-             {std::pair(0x4E00u, 600u), {0x4000, 1}, {0x4200, 0xE00}, {0x4000, 0x1000}}) {
+        for (const auto& [offset, size] : {std::pair(0x4E00u, 600u),
+                                           {0x4000, 1},
+                                           {0x4200, 0xE00},
+                                           {0x4000, 0x1000},
+                                           {0x4FFD, 9}}) {
             SCOPED_TRACE(testing::Message() << settings << offset);
             JORSK_FLASH_BENCH bench(settings);
             const JORSK_BYTES data = JorskPattern(size, 1);
@@ -302,8 +305,8 @@ TEST(JorskFlash, WhatCannotBeDoneSendsNothing) {
         {"", region(kFlashBytes - 0x1000), VEK_INVALID_PARAMETER},
         {"", region(0xFFFF'F000), VEK_INVALID_PARAMETER},
         {"", region(0xFFFF'F000, VEK_FLASH_SKIP_ERASE), VEK_FLASH_IMAGE_BAD},
-        {"", region(0x1004), VEK_INVALID_PARAMETER},
-        {kAtmel, region(0x1100), VEK_INVALID_PARAMETER},
+        {"", region(0x1004, VEK_FLASH_SKIP_ERASE), VEK_INVALID_PARAMETER},
+        {kAtmel, region(0x1100, VEK_FLASH_SKIP_ERASE), VEK_INVALID_PARAMETER},
         {"", behind, VEK_INVALID_PARAMETER},
         {"", image(0), VEK_FLASH_IMAGE_BAD},
         {"", image(kFlashBytes + 1), VEK_FLASH_IMAGE_BAD},

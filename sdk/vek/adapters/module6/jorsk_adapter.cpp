@@ -185,7 +185,10 @@ VEK_STATUS SetUpHardware(VEK_ADAPTER_HANDLE handle) {
     jorsk_update(hw, JORSK_DMA_SETUP_2, JORSK_DMA_SETUP_2_AT_START, 1);
     VekDebugPrint(VEK_TRACE_START, "Setting VLAN_TABLE registers\n");
     jorsk_fill(hw, JORSK_VLAN_TABLE(0), JORSK_VLAN_TABLE_WORDS, UINT32_MAX);
-    return SetUpQueues(handle);
+    const VEK_STATUS status = SetUpQueues(handle);
+    // The first reading only says where the counters begin.
+    if (status == VEK_SUCCESS) (void)_VekJorskGetAdapterStatisticsEx(handle, 1, 1);
+    return status;
 }
 
 }  // namespace

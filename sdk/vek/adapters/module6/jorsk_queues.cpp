@@ -382,6 +382,8 @@ VEK_STATUS _VekJorskSetupReceiveStructuresPerQueue(VEK_ADAPTER_HANDLE handle, ui
     jorsk_write(hw, JORSK_RX_SETUP(queue), 0);
     jorsk_write(hw, JORSK_RX_CONTROL(queue), jorsk_read(hw, JORSK_RX_CONTROL(queue)) | kRxControl);
     jorsk_write(hw, ring.TailRegister, ring.DescriptorCount - 1);
+    // The control word names the owner, and the first reading under a new one does not count.
+    jorsk_update_hw_stats_rx_q(hw, &JorskOf(handle)->Statistics.queues[queue], queue);
     return VEK_SUCCESS;
 }
 

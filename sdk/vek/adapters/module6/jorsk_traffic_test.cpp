@@ -517,6 +517,11 @@ TEST(JorskTraffic, TheHashChoosesTheQueue) {
     EXPECT_EQ(flags, 1u << 23 | 1);
     EXPECT_EQ(bench.Handle->LastReceiveHash, kPublishedHash);
     EXPECT_EQ(bench.Drain(), 1u);
+    jorsk_hw_stats counted;  // from the start on, though nobody has asked before
+    ASSERT_EQ(VekGetAdapterStatistics(bench.Handle, &counted, sizeof counted), VEK_SUCCESS);
+    EXPECT_EQ(counted.queues[0].tx_packets.count, 2u);
+    EXPECT_EQ(counted.queues[0].rx_packets.count, 1u);
+    EXPECT_EQ(counted.queues[kPublishedHash % 128].rx_packets.count, 1u);
     bench.Close();
     EXPECT_EQ(bench.Register(0x2100), 0u) << "the next program would miss frames";
     EXPECT_EQ(bench.Register(1) & 4, 0u) << "and get its own back";

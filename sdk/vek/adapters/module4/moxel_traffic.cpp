@@ -360,20 +360,28 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     _VekMoxelReleaseSendSlots(handle, record->SendProducer, std::min(wanted, room));
     const uint32_t free_count = FreeResources(handle, queue);
     if (free_count == 0 || wanted == 0) return VEK_SUCCESS;
-    const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
-    if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_SUCCESS;
-    *count = std::min(wanted == kWholeRing ? wanted : std::min(wanted, free_count), room);
+    const uint32_t slots =
+        std::min(wanted == kWholeRing ? wanted : std::min(wanted, free_count), room);
+    uint32_t buffers[MOXEL_RING_ENTRIES];
+    uint32_t packets = 0;
+    for (const uint32_t most = std::min(length / packet_length, slots); packets < most; ++packets) {
+        buffers[packets] = _VekGetFreeTransmitBuffer(handle, queue);
+        if (buffers[packets] == VEK_NO_TRANSMIT_BUFFER) break;
+    }
+    if (packets == 0) return VEK_SUCCESS;
 
-    uint32_t offset = 0;
-    for (uint32_t i = 0; i < *count; ++i, offset += packet_length) {
-        if (length - offset < packet_length) offset = 0;
-        const uint32_t slot = (record->SendProducer + i) % record->SendRingSize;
+    for (; *count < slots; ++*count) {
+        const uint32_t slot = (record->SendProducer + *count) % record->SendRingSize;
+        const uint32_t packet = *count % packets;
+        const uint32_t offset = packet * packet_length;
         VekDebugPrint(VEK_TRACE_DESCRIPTORS,
                       "Copying buffer offset %d to descriptor index %d for packetsize %d\n", offset,
                       slot, packet_length);
-        if (i > 0) (void)_VekAddTransmitBufferReference(handle, index, queue);
-        FillSendSlot(handle, record, slot, index, static_cast<const uint8_t*>(data) + offset,
-                     packet_length, true);
+        if (*count >= packets) {
+            (void)_VekAddTransmitBufferReference(handle, buffers[packet], queue);
+        }
+        FillSendSlot(handle, record, slot, buffers[packet],
+                     static_cast<const uint8_t*>(data) + offset, packet_length, true);
     }
     return VEK_SUCCESS;
 }

@@ -57,9 +57,9 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            const void* data, uint32_t length, uint32_t timeout,
                                            uint32_t* flags);
 
-// For one packet that is sent over and over: all loaded slots name one buffer, which ends up with
-// the last packet. *count is 0 when nothing was loaded. A single packet takes the place of the next
-// loaded one. While the transmit unit is off, the packets that wait for it are not overwritten.
+// The packets take turns; all slots of one name the same buffer. *count is 0 when nothing was
+// loaded. A single packet takes the place of the next loaded one. While the transmit unit is off,
+// the packets that wait for it are not overwritten.
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Sends the next slots, at most 31, and does not wait. While the transmit unit is on, they may be

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <thread>
 
 #include "machine/kit/inspect.h"
@@ -93,6 +95,24 @@ TEST(MoxelTraffic, AWholeRingIsLoadedButOneSlotLessIsSentAndCounted) {
     EXPECT_EQ(statistics.Counters[MOXEL_TRANSMITTED_PACKETS], 31u);
     EXPECT_EQ(statistics.Counters[MOXEL_TRANSMITTED_BYTES], 3100u);
     EXPECT_EQ(statistics.Counters[MOXEL_RECEIVED_BYTES], 3000u);  // 30 entries are announced
+}
+
+TEST(MoxelTraffic, TheDifferentPacketsOfABurstTakeTurns) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    for (const uint32_t packets : {3, 20, 40}) {
+        TEST_FRAME data;
+        for (uint32_t n = 0; n < packets; ++n)
+            std::ranges::copy(TestFrame(100, n), std::back_inserter(data));
+        for (const uint32_t wanted : {10, 30}) {
+            uint32_t count = wanted;
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 100, &count),
+                      VEK_SUCCESS);
+            EXPECT_EQ(count, wanted);
+            for (uint32_t n = 0; n < wanted; ++n)
+                ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100, n % packets));
+        }
+    }
 }
 
 TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {

@@ -66,6 +66,12 @@ bool IsAccepted(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     return mode == VEK_LOOPBACK_NONE || IsPhyLoopback(mode) || mode == VEK_LINK_SETTING_UNUSED;
 }
 
+// A PHY that cannot loop leaves the link as it is, and the mode in the caller's record too.
+bool IsPossible(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    return IsAccepted(handle, mode) &&
+           (!IsPhyLoopback(mode) || _VekMoxelInterface(handle)->TenGigabitPhy);
+}
+
 VEK_STATUS ResetWithPhy(VEK_ADAPTER_HANDLE handle) {
     _VekMoxelInterface(handle)->PhyResetPending = 1;
     VEK_STATUS status = _VekMoxelResetAdapter(handle);
@@ -151,7 +157,7 @@ void TraceSettings(const VEK_LINK_SETTINGS& settings) {
 
 bool ArePossible(VEK_ADAPTER_HANDLE handle, const VEK_LINK_SETTINGS& settings) {
     if (settings.LoopbackMode != VEK_LOOPBACK_NONE)
-        return IsAccepted(handle, settings.LoopbackMode);
+        return IsPossible(handle, settings.LoopbackMode);
     VekDebugPrint(VEK_TRACE_LINK, "VEK_LOOPBACK_MODE_NONE is set\n");
     uint32_t capabilities = 0;
     (void)VekGetLinkCapabilities(handle, &capabilities);
@@ -169,7 +175,7 @@ VEK_STATUS ApplySettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings)
     (void)_VekMoxelIdentifyPhyOnce(handle);
     const bool possible = ArePossible(handle, *settings);
     // A refused mode would make every later reset without settings fail.
-    const uint32_t mode = IsAccepted(handle, settings->LoopbackMode)
+    const uint32_t mode = IsPossible(handle, settings->LoopbackMode)
                               ? settings->LoopbackMode
                               : handle->LinkSettings.LoopbackMode;
     handle->LinkSettings = *settings;

@@ -69,7 +69,7 @@ TEST(MoxelLink, AcceptsTheLoopbackModesOfItsPhy) {
         {4, 2, 0xFFFF, VEK_SUCCESS, 2},      {4, 0, 1, VEK_INVALID_PARAMETER, 0},
         {4, 0, 4, VEK_INVALID_PARAMETER, 0}, {1, 0, 4, VEK_SUCCESS, 4},
         {1, 4, 0xFFFF, VEK_SUCCESS, 4},      {1, 4, 5, VEK_INVALID_PARAMETER, 0},
-        {1, 0, 2, VEK_SUCCESS, 0},
+        {1, 0, 2, VEK_INVALID_PARAMETER, 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

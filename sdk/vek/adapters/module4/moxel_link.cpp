@@ -233,7 +233,8 @@ VEK_STATUS VekMoxelResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
 VEK_STATUS _VekMoxelGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state) {
     (void)_VekMoxelIdentifyPhyOnce(handle);
     (void)_VekMoxelGetLoopbackMode(handle, &state->LoopbackMode);
-    state->LinkEstablished = IsLinkUp(handle);
+    state->LinkEstablished = state->MediaPresent = IsLinkUp(handle);
+    state->LinkSpeedDuplex = 0;
     if (!state->LinkEstablished) return VEK_NO_LINK;
     if (_VekMoxelInterface(handle)->TenGigabitPhy) {
         state->LinkSpeedDuplex = ReadSpeedOfPhy(handle);
@@ -241,7 +242,6 @@ VEK_STATUS _VekMoxelGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* stat
     } else {
         state->LinkSpeedDuplex = VEK_SPEED_10G;
     }
-    state->MediaPresent = 1;
     state->MediaType = _VekMoxelGetMediaType(handle);
     return VEK_SUCCESS;
 }

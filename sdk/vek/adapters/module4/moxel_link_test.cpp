@@ -38,7 +38,7 @@ TEST(MoxelLink, FollowsTheWireForEachAdapterByItself) {
         }
         MachineDisconnect(bench.Device);
         EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_NO_LINK);
-        EXPECT_FALSE(state.LinkEstablished);
+        EXPECT_FALSE(state.LinkEstablished || state.MediaPresent || state.LinkSpeedDuplex);
         EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
     }
 }

@@ -42,6 +42,12 @@ bool IsLinkUp(VEK_ADAPTER_HANDLE handle) {
            GetBits(ReadPhyOfPort(handle, MOXEL_MMD_PCS, PCS_STATUS), PCS_STATUS_LOCKED) != 0;
 }
 
+// 0 until the PHY is identified, which the opening leaves to whoever needs it.
+uint32_t SpeedOfPhyType(VEK_ADAPTER_HANDLE handle) {
+    const uint32_t type = _VekMoxelInterface(handle)->PhyType;
+    return type == MOXEL_PHY_SERDES || _VekMoxelIsMdio10gPhy(type) ? VEK_SPEED_10G : 0;
+}
+
 uint32_t ReadSpeedOfPhy(VEK_ADAPTER_HANDLE handle) {
     const uint16_t result = ReadPhyOfPort(handle, MOXEL_MMD_AUTONEG, AUTONEG_RESULT);
     if (result == RESULT_10G || result == RESULT_OTHER_10G) return VEK_SPEED_10G;
@@ -190,7 +196,7 @@ void _VekMoxelSetDefaultLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTING
     *settings = {};
     settings->Size = sizeof *settings;
     settings->AutoNegEnabled = 1;
-    (void)VekGetLinkCapabilities(handle, &settings->AutoNegAdvertisedSpeedDuplex);
+    settings->AutoNegAdvertisedSpeedDuplex = SpeedOfPhyType(handle);
     settings->ForcedSpeedDuplex = VEK_LINK_SETTING_UNUSED;
 }
 
@@ -201,8 +207,8 @@ VEK_STATUS _VekMoxelGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS
 
 VEK_STATUS _VekMoxelGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* capabilities) {
     if (handle == nullptr || capabilities == nullptr) return VEK_INVALID_PARAMETER;
-    const uint32_t type = _VekMoxelInterface(handle)->PhyType;
-    *capabilities = type == MOXEL_PHY_SERDES || _VekMoxelIsMdio10gPhy(type) ? VEK_SPEED_10G : 0;
+    (void)_VekMoxelIdentifyPhyOnce(handle);
+    *capabilities = SpeedOfPhyType(handle);
     return VEK_SUCCESS;
 }
 

@@ -251,6 +251,7 @@ VEK_STATUS _VekMoxelIdentifyPhyOnce(VEK_ADAPTER_HANDLE handle) {
 }
 
 uint32_t _VekMoxelGetPhyAddress(VEK_ADAPTER_HANDLE handle) {
+    (void)_VekMoxelIdentifyPhyOnce(handle);
     return _VekMoxelInterface(handle)->PhyAddress;
 }
 

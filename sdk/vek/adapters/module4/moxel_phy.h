@@ -44,7 +44,7 @@ void _VekMoxelWritePhy(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg,
 VEK_STATUS _VekMoxelIdentifyPhy(VEK_ADAPTER_HANDLE handle);
 // The same, but silent when the type is known.
 VEK_STATUS _VekMoxelIdentifyPhyOnce(VEK_ADAPTER_HANDLE handle);
-uint32_t _VekMoxelGetPhyAddress(VEK_ADAPTER_HANDLE handle);  // 0 until it is identified
+uint32_t _VekMoxelGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekMoxelGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 // For the register viewers, whatever the EEPROM says: a PHY with pages.
 uint32_t _VekMoxelGetPhyType(VEK_ADAPTER_HANDLE handle);

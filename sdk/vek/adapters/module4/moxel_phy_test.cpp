@@ -19,11 +19,10 @@ TEST(MoxelPhy, EachPortHasItsOwnByteOfTheEeprom) {
         MOXEL_BENCH bench(4, c.port);
         bench.SetWord(49, 0x040C);
         ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
-        EXPECT_EQ(VekGetPhyAddress(bench.Handle), 0u);
+        EXPECT_EQ(VekGetPhyAddress(bench.Handle), c.address);
         uint32_t id = 1;
         EXPECT_EQ(VekGetPhyId(bench.Handle, &id), VEK_SUCCESS);
         EXPECT_EQ(id, c.id);
-        EXPECT_EQ(VekGetPhyAddress(bench.Handle), c.address);
         EXPECT_EQ(_VekMoxelInterface(bench.Handle)->PhyType, c.type);
         EXPECT_TRUE(_VekMoxelInterface(bench.Handle)->TenGigabitPhy);
     }

@@ -247,7 +247,7 @@ const ROW kRows[] = {
     Row(256, VekIsQueueEnabled, 0).IfEmpty(0),
     Row(257, VekGetTransmitDescriptorCount, kBadHandle).Needs({1}, kBadHandle),
     Row(258, VekGetReceiveDescriptorCount, kBadHandle).Needs({1}, kBadHandle),
-    Row(259, VekBlinkAdapterLeds, kRefused).IfEmpty(0),
+    Row(259, VekBlinkAdapterLeds, kRefused),
     Row(260, VekBlinkPortLeds, kRefused),
     Row(261, VekLoadPackets, kRefused).Needs({2, 5}),
     Row(262, VekReadPacketBufferInfo, kRefused),

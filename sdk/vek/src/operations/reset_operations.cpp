@@ -118,7 +118,7 @@ VEK_STATUS VekBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds, uint
     if (status != VEK_NOT_IMPLEMENTED) return status;
     if (seconds != 0 && interval_ms != 0) {
         BlinkBySwitching(handle, seconds * kMillisecondsPerSecond, interval_ms);
-        status = VEK_SUCCESS;
+        if (handle->Table.SetLed != nullptr) status = VEK_SUCCESS;
     }
     (void)VekSetLed(handle, 0);
     return status;

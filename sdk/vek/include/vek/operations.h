@@ -30,6 +30,8 @@ constexpr uint8_t VEK_FLAG_NOT_KNOWN = 3;     // in place of 0 or 1: compare suc
 // ---- Starting, stopping and resetting
 
 // Starting, resetting and switching a unit call the user's event callback after a success.
+// A start or reset leaves the transmit unit of the switch family off, and both units of the 10 GbE
+// cluster adapters: switch them on afterwards.
 VEK_STATUS VekStartAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekStopAdapter(VEK_ADAPTER_HANDLE handle);
 
@@ -684,7 +686,8 @@ VEK_STATUS VekReadFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* 
 VEK_STATUS VekReadFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t* value);
 VEK_STATUS VekReadFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value);
 
-// A buffer that is null or too small gives VEK_NOT_ENOUGH_SPACE and the length needed.
+// A buffer that is null or too small gives VEK_NOT_ENOUGH_SPACE and the length needed. Give no more
+// than that: some families refuse it.
 VEK_STATUS VekReadFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t* length,
                              VEK_FLASH_PROGRESS_CALLBACK progress);
 

@@ -351,6 +351,7 @@ VEK_STATUS _VekK20xAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t
                                              uint64_t reserved) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     VEK_K20X_ADAPTER_INTERFACE* area = K20xOf(handle);
+    const bool was_running = area->CommandUnitRunning;
     FreeCbRing(handle);
     count = CountOrDefault(count, kDefaultCbs);
     area->CbRing = NewRecords<CB_RECORD>(count);
@@ -368,12 +369,13 @@ VEK_STATUS _VekK20xAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t
     LinkCbRing(area);
     area->CbToCleanUp = area->CbToSend = area->CbRing;
     TraceRingAddress("CB", area->CbRing->PhysicalAddress);
-    return VEK_SUCCESS;
+    return was_running ? _VekK20xSetTransmitUnit(handle, 1) : VEK_SUCCESS;
 }
 
 VEK_STATUS _VekK20xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                             uint64_t reserved) {
     VEK_K20X_ADAPTER_INTERFACE* area = K20xOf(handle);
+    const bool was_running = area->ReceiveUnitStarted;
     FreeRfdRing(handle);
     count = CountOrDefault(count, kDefaultRfds);
     area->RfdRing = NewRecords<RFD_RECORD>(count);
@@ -388,7 +390,7 @@ VEK_STATUS _VekK20xAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
     }
     LinkRfdRing(area);
     TraceRingAddress("RX", area->RfdRing->PhysicalAddress);
-    return VEK_SUCCESS;
+    return was_running ? _VekK20xSetReceiveUnit(handle, 1) : VEK_SUCCESS;
 }
 
 VEK_STATUS _VekK20xFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {

@@ -7,7 +7,7 @@
 void _VekK20xFillUnitSlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 
 // ---- Rings. A new one takes the place of the old. A unit that runs is switched off before its
-// ring goes.
+// ring goes, and on again with a new one.
 
 VEK_STATUS _VekK20xAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                              uint64_t reserved);

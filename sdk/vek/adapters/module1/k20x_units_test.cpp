@@ -105,17 +105,22 @@ TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
 }
 
 TEST(K20xRings, AreUsableAsSoonAsTheyAreAllocated) {
-    for (const bool start : {true, false}) {
-        SCOPED_TRACE(start);
+    enum { OPEN, STARTED, RUNNING };
+    for (const int state : {OPEN, STARTED, RUNNING}) {
+        SCOPED_TRACE(state);
         K20X_BENCH bench;
         VEK_ADAPTER_HANDLE peer = bench.OpenAnother(kK20xPeer, kK20xFlags);
         MachineConnect(bench.Device, MachineDevice(kK20xPeer));
-        for (VEK_ADAPTER_HANDLE handle : {bench.Handle, peer}) {
-            ASSERT_EQ(start ? VekStartAdapter(handle) : VEK_SUCCESS, VEK_SUCCESS);
-            ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
-            ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);
+        const auto switch_units_on = [](VEK_ADAPTER_HANDLE handle) {
             ASSERT_EQ(VekSetTransmitUnit(handle, 1), VEK_SUCCESS);
             ASSERT_EQ(VekSetReceiveUnit(handle, 1), VEK_SUCCESS);
+        };
+        for (VEK_ADAPTER_HANDLE handle : {bench.Handle, peer}) {
+            if (state != OPEN) ASSERT_EQ(VekStartAdapter(handle), VEK_SUCCESS);
+            if (state == RUNNING) switch_units_on(handle);
+            ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);
+            if (state != RUNNING) switch_units_on(handle);
         }
         ExpectFramesTravel(bench.Handle, peer, {.Frames = 50, .Burst = 5});
     }

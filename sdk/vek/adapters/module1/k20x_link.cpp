@@ -287,8 +287,13 @@ VEK_STATUS ReadLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state) {
                                "_VekK20xGetLinkState: Unknown link status\n");
     }
 
+    if (state->MediaType == VEK_MEDIA_FIBER) {
+        state->LinkSpeedDuplex = VEK_SPEED_100M;
+        return VEK_SUCCESS;
+    }
+    // Before the first link reset the adapter may negotiate without its settings saying so.
     VEK_LINK_SETTINGS& settings = handle->LinkSettings;
-    if (!settings.AutoNegEnabled) {
+    if (!settings.AutoNegEnabled && settings.ForcedSpeedDuplex != VEK_LINK_SETTING_UNUSED) {
         state->LinkSpeedDuplex = settings.AutoNegAdvertisedSpeedDuplex = settings.ForcedSpeedDuplex;
         return VEK_SUCCESS;
     }

@@ -137,8 +137,10 @@ TEST(K20xLink, OnFiberIsAlways100FullAndIsShakenWhileDown) {
         K20xModelPlugCable(bench.Device, plugged);
         auto& writes = K20xModelPhy(bench.Device).Writes;
         writes.clear();
+        VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
         VEK_LINK_STATE state = {};
-        EXPECT_EQ(VekResetLink(bench.Handle, nullptr, &state), plugged ? VEK_SUCCESS : VEK_NO_LINK);
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state),
+                  plugged ? VEK_SUCCESS : VEK_NO_LINK);
         EXPECT_EQ(std::tuple(state.MediaType, state.LinkSpeedDuplex), std::tuple(1u, 8u));
         ASSERT_EQ(writes.size(), plugged ? 33u : 434u);
         EXPECT_EQ(writes[30].Value, 0x400);

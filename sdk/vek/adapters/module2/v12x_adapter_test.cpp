@@ -170,6 +170,8 @@ TEST(V12xRegisters, SwitchLedInterruptsAndTheOpticsDevice) {
     EXPECT_EQ(V12xModelOptics(bench.Device).Registers[MachinePhyPlace(3, 0x8123)], 0xBEEF);
     EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 0x8123, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0xBEEF);
+    EXPECT_EQ(VekReadPhyRegister16Ex(bench.Handle, 1, 0x803A, &value), VEK_SUCCESS);
+    EXPECT_EQ(value, 'T') << "of the optics' vendor";
 }
 
 TEST(V12xLink, TakesLoopbackOrFlowControl) {

@@ -1,11 +1,11 @@
 // The ways to the MAC's registers and to the optics', and the operations that are one access.
 #include "module2/v12x_adapter.h"
-#include "registers/register_paths.h"
 
 namespace {
 
 constexpr uint32_t DATA_PORT = 4;  // behind the address port
 constexpr uint32_t OPTICS_ADDRESS = 0;
+constexpr uint32_t kLastMdioDevice = 31;
 constexpr uint32_t kLastPhyRegister = 0xFFFF;
 constexpr uint32_t kPhyType = 2;
 
@@ -81,18 +81,35 @@ VEK_STATUS GetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
     return VEK_SUCCESS;
 }
 
-VEK_STATUS ReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t* value) {
+// Device 0, which no optics have, stands for the selected one.
+uint32_t DeviceOrSelected(VEK_ADAPTER_HANDLE handle, uint32_t device) {
+    return device != 0 ? device : PexaOf(handle)->mdio_device;
+}
+
+VEK_STATUS ReadPhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg,
+                               uint16_t* value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (reg > kLastPhyRegister || value == nullptr) return VEK_INVALID_PARAMETER;
-    *value = pexa_mdio_read(PexaOf(handle), reg, OPTICS_ADDRESS, PexaOf(handle)->mdio_device);
+    if (device > kLastMdioDevice || reg > kLastPhyRegister || value == nullptr) {
+        return VEK_INVALID_PARAMETER;
+    }
+    *value = pexa_mdio_read(PexaOf(handle), reg, OPTICS_ADDRESS, DeviceOrSelected(handle, device));
     return VEK_SUCCESS;
 }
 
-VEK_STATUS WritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t value) {
+VEK_STATUS WritePhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg,
+                                uint16_t value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    if (reg > kLastPhyRegister) return VEK_INVALID_PARAMETER;
-    pexa_mdio_write(PexaOf(handle), reg, OPTICS_ADDRESS, PexaOf(handle)->mdio_device, value);
+    if (device > kLastMdioDevice || reg > kLastPhyRegister) return VEK_INVALID_PARAMETER;
+    pexa_mdio_write(PexaOf(handle), reg, OPTICS_ADDRESS, DeviceOrSelected(handle, device), value);
     return VEK_SUCCESS;
+}
+
+VEK_STATUS ReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t* value) {
+    return ReadPhyRegister16Ex(handle, 0, reg, value);
+}
+
+VEK_STATUS WritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t value) {
+    return WritePhyRegister16Ex(handle, 0, reg, value);
 }
 
 // ---- Switches
@@ -136,9 +153,9 @@ void _VekV12xFillRegisterSlots(VEK_ADAPTER_FUNCTION_TABLE* table, bool by_ports)
     table->GetPhyAddress = GetPhyAddress;
     table->GetPhyId = GetPhyId;
     table->ReadPhyRegister16 = ReadPhyRegister16;
-    table->ReadPhyRegister16Ex = _VekGenericReadPhyRegister16Ex;
+    table->ReadPhyRegister16Ex = ReadPhyRegister16Ex;
     table->WritePhyRegister16 = WritePhyRegister16;
-    table->WritePhyRegister16Ex = _VekGenericWritePhyRegister16Ex;
+    table->WritePhyRegister16Ex = WritePhyRegister16Ex;
     table->SetTransmitUnit = SetUnit<PEXA_TRANSMIT_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::Transmit,
                                      &VEK_V12X_ADAPTER_INTERFACE::TransmitUnitOn>;
     table->SetReceiveUnit = SetUnit<PEXA_RECEIVE_CONTROL, &VEK_V12X_ADAPTER_INTERFACE::Receive,

@@ -215,6 +215,7 @@ TEST(V12xStatistics, SumUpEveryReadingInBothBlocks) {
     EXPECT_EQ(std::tuple(raw[22], raw[26], raw[27], raw[59]), std::tuple(2u, 65u, 1u, 9u));
     EXPECT_EQ(VekGetHwStatFailures(bench.Handle), 2u);
 
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     ModelSetRegister(bench.Device, 0x2068, 5);
     EXPECT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(VekGetHwStatFailures(bench.Handle), 0u);

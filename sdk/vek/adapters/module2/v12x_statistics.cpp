@@ -86,7 +86,8 @@ VEK_STATUS GetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_
 VEK_STATUS ClearAdapterStatistics(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     VEK_V12X_ADAPTER_INTERFACE* area = V12xOf(handle);
-    pexa_clear_hw_cntrs(&area->Hw);
+    // They clear when they are read, also those that a stopped adapter still holds.
+    for (uint32_t index = 0; index < PEXA_COUNTERS; ++index) Refresh(handle, index);
     memset(area->RawStatistics, 0, sizeof area->RawStatistics);
     memset(area->Statistics, 0, sizeof area->Statistics);
     return VEK_SUCCESS;

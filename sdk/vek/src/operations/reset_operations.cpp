@@ -19,12 +19,13 @@ VEK_STATUS NotifyOnSuccess(VEK_ADAPTER_HANDLE handle, VEK_USER_EVENT_KIND kind, 
     return status;
 }
 
-void BlinkBySwitching(VEK_ADAPTER_HANDLE handle, uint32_t duration_ms, uint32_t interval_ms) {
+VEK_STATUS BlinkBySwitching(VEK_ADAPTER_HANDLE handle, uint32_t duration_ms, uint32_t interval_ms) {
     bool on = false;
     for (uint64_t elapsed = 0; elapsed < duration_ms; elapsed += interval_ms, on = !on) {
-        (void)VekSetLed(handle, on);
+        if (VekSetLed(handle, on) == VEK_NOT_IMPLEMENTED) return VEK_NOT_IMPLEMENTED;
         VekDelayMilliseconds(interval_ms);
     }
+    return VEK_SUCCESS;
 }
 
 }  // namespace
@@ -117,8 +118,7 @@ VEK_STATUS VekBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds, uint
     VEK_STATUS status = CallSlot(handle->Table.BlinkAdapterLeds, handle, seconds, interval_ms);
     if (status != VEK_NOT_IMPLEMENTED) return status;
     if (seconds != 0 && interval_ms != 0) {
-        BlinkBySwitching(handle, seconds * kMillisecondsPerSecond, interval_ms);
-        if (handle->Table.SetLed != nullptr) status = VEK_SUCCESS;
+        status = BlinkBySwitching(handle, seconds * kMillisecondsPerSecond, interval_ms);
     }
     (void)VekSetLed(handle, 0);
     return status;

@@ -30,8 +30,8 @@ constexpr uint8_t VEK_FLAG_NOT_KNOWN = 3;     // in place of 0 or 1: compare suc
 // ---- Starting, stopping and resetting
 
 // Starting, resetting and switching a unit call the user's event callback after a success.
-// A start or reset leaves the transmit unit of the switch family off, and both units of the 10 GbE
-// cluster adapters: switch them on afterwards.
+// On most adapters a start or reset leaves the receive unit off, often the transmit unit, too:
+// switch both on afterwards.
 VEK_STATUS VekStartAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekStopAdapter(VEK_ADAPTER_HANDLE handle);
 
@@ -202,7 +202,9 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 // All ones without a PHY.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
+// First-generation 10 GbE adapters give 0.
 VEK_STATUS VekGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
+
 VEK_STATUS VekReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t* value);
 
 // `page` is the PHY page or the MDIO device, by family.
@@ -249,6 +251,7 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 // ---- Link and media
 
 // Both records may be null. Waits the reset delay afterwards, also after a failure.
+// Start the adapter before: on some a loopback ends with the first start.
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
 
@@ -275,6 +278,8 @@ VEK_STATUS VekGetSfpModuleType(VEK_ADAPTER_HANDLE handle, uint32_t* type);
 // 2 when the family does not say.
 uint32_t VekGetSfpType(VEK_ADAPTER_HANDLE handle);
 
+// First-generation 10 GbE adapters take the MDIO device here that VekReadPhyRegister16 and
+// VekWritePhyRegister16 reach: 1, 3 or 4, and none before.
 VEK_STATUS VekSetMediaType(VEK_ADAPTER_HANDLE handle, uint32_t type);
 
 // Reads the port's cached PCI endpoint number.
@@ -613,7 +618,7 @@ VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 // Only older adapters have one: 40 and 100 GbE adapters give VEK_FEATURE_NOT_SUPPORTED.
 VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);
 
-// *length: room on entry, room needed on return.
+// *length: room on entry; the room needed on return, if that was too little.
 VEK_STATUS VekReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
 VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
@@ -656,6 +661,7 @@ VEK_STATUS VekPreserveFeatureConfiguration(VEK_ADAPTER_HANDLE handle, uint16_t* 
 // `physical_address` may be null.
 VEK_STATUS VekMapFlash(VEK_ADAPTER_HANDLE handle, void** address, uint64_t* physical_address);
 
+// With VEK_FLASH_ID_UNKNOWN, which parallel parts give, the output of these two holds all the same.
 VEK_STATUS VekGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 VEK_STATUS VekGetFlashId(VEK_ADAPTER_HANDLE handle, uint16_t* id);
 
@@ -695,9 +701,13 @@ VEK_STATUS VekReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32
                               uint8_t* buffer, uint32_t length);
 VEK_STATUS VekFlashWriteEnable(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekFlashWriteDisable(VEK_ADAPTER_HANDLE handle);
+
+// A parallel part, as on 100 Mb and first-generation 10 GbE adapters, takes these three for
+// commands: VekWriteFlashImage programs it.
 VEK_STATUS VekWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 VEK_STATUS VekWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS VekWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
+
 VEK_STATUS VekEraseFlashImage(VEK_ADAPTER_HANDLE handle);
 
 // A 1 GbE LAN in a chipset loses its whole NVM, whatever the range.

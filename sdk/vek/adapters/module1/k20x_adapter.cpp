@@ -32,6 +32,7 @@ constexpr uint8_t kEarlyByteCount = 0x16;
 // ---- Reset, start and release
 
 void ResetHardware(VEK_ADAPTER_HANDLE handle) {
+    _VekK20xSetDefaultConfigurationByteMap(handle);
     VekDebugPrint(VEK_TRACE_START, "Resetting the hardware\n");
     if (_VekK20xHasIntegratedPhy(handle)) {
         for (const uint32_t level : {1, 0}) {
@@ -266,7 +267,7 @@ VEK_STATUS VekK20xStartAdapter(VEK_ADAPTER_HANDLE handle) {
     if (area->AdapterStarted) return VEK_SUCCESS;
     if (area->CbRing == nullptr || area->RfdRing == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
-    _VekK20xSetDefaultConfigurationByteMap(handle);
+    // Without a reset the PHY keeps its loopback and duplex mode, which the byte map has to match.
     if (!area->HardwareResetDone) ResetHardware(handle);
     VekDebugPrint(VEK_TRACE_START, "Setup transmit and receive structures\n");
     // A unit that was switched on since the stop would run through the empty blocks and complete

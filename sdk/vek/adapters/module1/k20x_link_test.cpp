@@ -91,6 +91,11 @@ TEST(K20xLink, IsNegotiatedForcedOrLooped) {
         EXPECT_NE(settings.LoopbackMode, 0u);
         EXPECT_EQ(VekGetLinkState(bench.Handle, &state),
                   c.speed == kUnused ? VEK_NO_LINK : VEK_SUCCESS);
+
+        const auto configuration = K20xModelSetUp(bench.Device).Configuration;
+        ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration, configuration);
     }
 }
 

@@ -30,6 +30,9 @@ struct VEK_V12X_ADAPTER_INTERFACE {
     v12x_ring Receive;
     uint64_t RawStatistics[PEXA_COUNTER_REGISTERS];  // both in the order of the registers
     uint64_t Statistics[PEXA_COUNTERS];
+    // From the transmit tail on; all ones once the ring was loaded whole, which is sent again and
+    // again.
+    uint32_t LoadedPackets;
     bool TransmitUnitOn;  // as last switched, which a stopped adapter allows too
     bool ReceiveUnitOn;
 };

@@ -14,6 +14,7 @@ constexpr uint32_t DESCRIPTOR_MULTIPLE = 8;
 constexpr uint32_t RING_ALIGNMENT = 4096;
 constexpr uint32_t LARGEST_BUFFER = 0x4000;
 constexpr uint32_t kFewestFreeToSend = 3;
+constexpr uint32_t kWholeRing = UINT32_MAX;  // as number of loaded packets
 constexpr uint32_t kConfirmPollUs = 1;
 
 constexpr uint32_t SHORT_DESCRIPTOR = 0;  // the core's type for 16 bytes
@@ -163,6 +164,7 @@ void ProgramTransmitRing(VEK_ADAPTER_HANDLE handle) {
     VekKernelMemset(ring.Address, 0, ring.DescriptorCount * sizeof(DESCRIPTOR));
     ring.NextToCheck = ring.NextToFill = 0;
     ring.FreeCount = ring.DescriptorCount;
+    V12xOf(handle)->LoadedPackets = 0;
     ProgramRing(PexaOf(handle), ring, kTransmit, 0);
 }
 
@@ -184,7 +186,11 @@ VEK_STATUS AllocateNewReceiveRing(VEK_ADAPTER_HANDLE handle, uint32_t count, uin
 // ---- Sending
 
 void MoveTail(VEK_ADAPTER_HANDLE handle, uint32_t tail) {
-    V12xOf(handle)->Transmit.NextToFill = tail;
+    v12x_ring& ring = V12xOf(handle)->Transmit;
+    const uint32_t sent = (tail + ring.DescriptorCount - ring.NextToFill) % ring.DescriptorCount;
+    uint32_t& loaded = V12xOf(handle)->LoadedPackets;
+    if (loaded != kWholeRing) loaded -= std::min(loaded, sent);
+    ring.NextToFill = tail;
     _VekMoveTransmitTail(handle, kTransmit.Tail, tail);
 }
 
@@ -266,9 +272,12 @@ VEK_STATUS ReadTail(VEK_ADAPTER_HANDLE handle, uint32_t* tail, uint32_t* count) 
 VEK_STATUS LoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t length,
                        uint32_t packet_length, uint32_t* count) {
     const v12x_ring& ring = V12xOf(handle)->Transmit;
-    *count = std::min(*count, CountFreeDescriptors(handle));
+    const uint32_t free = CountFreeDescriptors(handle);
+    *count = std::min(*count, free);
     uint32_t index = 0;
     const VEK_STATUS status = ReadTail(handle, &index, count);
+    uint32_t& loaded = V12xOf(handle)->LoadedPackets;
+    if (loaded != kWholeRing && *count != 0) loaded = *count == free ? kWholeRing : *count;
     uint32_t offset = 0;
     for (uint32_t i = 0; i < *count; ++i) {
         if (offset >= length) offset = 0;
@@ -292,7 +301,7 @@ VEK_STATUS TransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void
     } else {
         uint32_t available = 0;
         (void)VekGetTransmitResourceCount(handle, &available);
-        *count = std::min(*count, available);
+        *count = std::min({*count, available, V12xOf(handle)->LoadedPackets});
     }
     uint32_t tail = 0;
     if (status == VEK_SUCCESS) status = ReadTail(handle, &tail, count);

@@ -18,6 +18,7 @@ constexpr uint32_t LINK_CHANGED = Bit(31);
 
 constexpr uint32_t PHY_CONTROL = 0;
 constexpr uint16_t RESET_AND_RESTART = 0x8200;
+constexpr uint32_t RESET = Bit(15);
 constexpr uint32_t LOOPED = Bit(14);
 constexpr uint32_t FORCED_100 = Bit(13);
 constexpr uint32_t NEGOTIATES = Bit(12);
@@ -87,6 +88,7 @@ void WritePhy(MACHINE_MDIO_PHY* part, uint32_t place, uint16_t value) {
         if (readings.size() > 1) readings.erase(readings.begin());
     }
     MachinePhyStore(part, place, value);
+    if (place == PHY_CONTROL && (value & RESET)) part->Registers[PHY_CONTROL] |= NEGOTIATES;
 }
 
 void WriteMdi(FUNCTION& function, uint32_t offset, uint32_t value) {

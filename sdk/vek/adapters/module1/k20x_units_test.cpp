@@ -116,7 +116,7 @@ TEST(K20xRings, AreUsableAsSoonAsTheyAreAllocated) {
             ASSERT_EQ(VekSetReceiveUnit(handle, 1), VEK_SUCCESS);
         };
         for (VEK_ADAPTER_HANDLE handle : {bench.Handle, peer}) {
-            if (state != OPEN) ASSERT_EQ(VekStartAdapter(handle), VEK_SUCCESS);
+            if (state != OPEN) RequireSuccess(VekStartAdapter(handle), "the start");
             if (state == RUNNING) switch_units_on(handle);
             ASSERT_EQ(VekAllocateTransmitResources(handle, 16, 0), VEK_SUCCESS);
             ASSERT_EQ(VekAllocateReceiveResources(handle, 16, 0), VEK_SUCCESS);

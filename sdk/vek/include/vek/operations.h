@@ -257,8 +257,12 @@ VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
 
 VEK_STATUS VekGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state);
 VEK_STATUS VekGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
+
+// In spite of their names, these two read and set the pause time of flow control. A new one may
+// take a link reset; 100 Mb adapters do not use it.
 VEK_STATUS VekGetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, uint32_t* value);
 VEK_STATUS VekSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value);
+
 VEK_STATUS VekGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* capabilities);
 
 // 1 once for each signalled change, not the state of the link. 3: not known.
@@ -299,7 +303,8 @@ VEK_STATUS VekGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes, u
 
 // ---- Transmit and receive resources
 
-// A count of 0 or all ones is the family's default; `reserved` is ignored.
+// A count of 0 or all ones is the family's default; `reserved` is ignored. After resources were
+// freed, the new ones need their unit switched on and their queue chosen again.
 VEK_STATUS VekAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                         uint64_t reserved);
 
@@ -576,7 +581,7 @@ VEK_STATUS VekReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint3
                                  uint16_t* buffer);
 
 // Written words and MAC addresses last only after VekUpdateEepromChecksum: a K461, V344, R862,
-// QLT100 and others keep them in a shadow RAM until then.
+// QLT100 and others keep them in a shadow RAM until then, and a V120 does not start before.
 VEK_STATUS VekWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 VEK_STATUS VekWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                   const uint16_t* buffer);

@@ -22,6 +22,9 @@ constexpr uint32_t UPDATE_START = Bit(31);
 constexpr uint32_t UPDATE_REJECTED = Bit(30);
 constexpr uint32_t UPDATE_FINISHED = Bit(29);
 
+constexpr uint32_t FIRMWARE_STATE = 0x5B54;
+constexpr uint32_t STATE_VALID = Bit(15);
+
 constexpr uint32_t FIRMWARE_POINTER = 0x10;
 constexpr uint32_t FREE_AREA_POINTER = 0x40;
 constexpr uint32_t FREE_AREA_SECTORS = 0x41;
@@ -122,6 +125,13 @@ bool Create(FUNCTION& function) {
     return true;
 }
 
+// A whole firmware starts by itself.
+void Reset(FUNCTION& function, RESET kind) {
+    if (!FirmwareAt(function, FIRMWARE_POINTER).empty()) {
+        Cell(function, FIRMWARE_STATE) |= STATE_VALID;
+    }
+}
+
 constexpr REGISTER kRegisters[] = {
     {.Offset = ENGINE, .Count = 3, .Read = ReadEngine, .Write = WriteEngine},
     {.Offset = PART_ID, .Read = ReadPartId},
@@ -145,7 +155,7 @@ void FillFlashOfK461(FUNCTION& function, std::span<uint8_t> flash) {
     SetFactoryWord(bank, FREE_AREA_SECTORS, kFactoryFirmwareBytes / SECTOR);
 }
 
-extern const TOPIC kFlashUpdateTopic = {.Registers = kRegisters, .Create = Create};
+extern const TOPIC kFlashUpdateTopic = {.Registers = kRegisters, .Create = Create, .Reset = Reset};
 
 }  // namespace dovra_model
 

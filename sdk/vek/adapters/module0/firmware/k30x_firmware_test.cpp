@@ -35,6 +35,9 @@ TEST(K30xFirmware, AK461HasItsVersionInTheFlash) {
     char text[64] = "";
     EXPECT_EQ(VekGetFirmwareVersionString(bench.Handle, text), VEK_SUCCESS);
     EXPECT_STREQ(text, "REV:3.25");
+    uint32_t corrupted = 9;
+    EXPECT_EQ(VekGetFirmwareStatus(bench.Handle, &corrupted), VEK_SUCCESS);
+    EXPECT_EQ(corrupted, 0u);
 }
 
 TEST(K30xFirmware, WithoutFlashItIsLoadedByTheHost) {

@@ -17,6 +17,15 @@ VEK_STATUS RunCycles(VEK_ADAPTER_HANDLE handle, VEK_STATUS failure, Cycles cycle
     return hw->nvm.flash_bank_size != 0 && cycles(hw) == DOVRA_SUCCESS ? VEK_SUCCESS : failure;
 }
 
+// The RQK reads no single byte.
+VEK_STATUS ReadHalfOfWord(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value) {
+    uint16_t word = 0;
+    const uint32_t half = offset % WORD_BYTES;
+    const VEK_STATUS status = _VekK30xReadChipsetFlash16(handle, offset - half, &word);
+    if (status == VEK_SUCCESS) *value = static_cast<uint8_t>(word >> 8 * half);
+    return status;
+}
+
 VEK_STATUS EraseBothBanks(VEK_ADAPTER_HANDLE handle) {
     return RunCycles(handle, VEK_FLASH_WRITE_FAILED, [](dovra_hw* hw) {
         const dovra_status first = dovra_erase_flash_bank_qxv8lan(hw, 0);
@@ -29,6 +38,9 @@ VEK_STATUS EraseBothBanks(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekK30xReadChipsetFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value) {
     if (value == nullptr) return VEK_INVALID_PARAMETER;
+    if (_VekIsAdapterHandleValid(handle) && handle->MacType == K30X_ZWBR) {
+        return ReadHalfOfWord(handle, offset, value);
+    }
     return RunCycles(handle, VEK_FLASH_READ_FAILED, [&](dovra_hw* hw) {
         return dovra_read_flash_byte_qxv8lan(hw, offset, value);
     });

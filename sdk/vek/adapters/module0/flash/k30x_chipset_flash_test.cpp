@@ -18,10 +18,9 @@ TEST(K30xChipsetFlash, IsReachedByByteOffsets) {
         uint8_t byte = 0;
         EXPECT_EQ(VekReadFlash32(bench.Handle, 0x10, &dword), VEK_SUCCESS);
         EXPECT_EQ(dword, 0x4506'A123u);
+        EXPECT_EQ(VekReadFlash8(bench.Handle, 0x11, &byte), VEK_SUCCESS);
+        EXPECT_EQ(byte, 0xA1);
         const bool rqk = index == K30X_ZWBR;
-        EXPECT_EQ(VekReadFlash8(bench.Handle, 0x11, &byte),
-                  rqk ? VEK_FLASH_READ_FAILED : VEK_SUCCESS);
-        EXPECT_EQ(byte, rqk ? 0 : 0xA1);
         const VEK_STATUS written = rqk ? VEK_FLASH_WRITE_FAILED : VEK_SUCCESS;
         EXPECT_EQ(VekWriteFlash32(bench.Handle, 0x1004, 0x4433'2211), written);
         EXPECT_EQ(VekWriteFlash8(bench.Handle, 0x1003, 0x00), written);

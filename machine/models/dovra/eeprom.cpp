@@ -101,7 +101,9 @@ uint16_t ReadNvm(FUNCTION& function, uint32_t word) {
 
 // K301 to K307B learn the size of an SPI part from the part.
 void NoteSize(uint8_t* section, uint32_t words) {
-    SetFactoryWord(section, SIZE_WORD, std::max(std::countr_zero(words) - 7, 0) << 10);
+    const uint16_t wide_address = words > 256 ? Bit(9) : 0;
+    SetFactoryWord(section, SIZE_WORD,
+                   std::max(std::countr_zero(words) - 7, 0) << 10 | wide_address);
 }
 
 // Without configured=1 a part comes as from its maker: valid, but not signed off for a product.

@@ -210,6 +210,7 @@ VEK_STATUS _VekK30xSkipCalculateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16
 
 VEK_STATUS _VekK30xSkipUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* image,
                                             uint32_t word_count, uint8_t* changed) {
+    if (changed != nullptr) *changed = 0;
     return VEK_SUCCESS;
 }
 

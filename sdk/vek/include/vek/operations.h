@@ -565,9 +565,12 @@ VEK_STATUS VekAdjustSystemTime(VEK_ADAPTER_HANDLE handle, int64_t offset);
 // ---- EEPROM and shadow RAM; offsets and sizes in words
 
 VEK_STATUS VekGetEepromSize(VEK_ADAPTER_HANDLE handle, uint32_t* word_count);
+
+// Succeeds without a value where the EEPROM has no such word: set *size_word before the call.
 VEK_STATUS VekCalculateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* size_word);
 
-// With null for `image` it works on the device. `changed` may be null.
+// With null for `image` it works on the device, whose checksum is to be updated when the word has
+// changed. `changed` may be null.
 VEK_STATUS VekUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* image, uint32_t word_count,
                                    uint8_t* changed);
 
@@ -723,6 +726,7 @@ VEK_STATUS VekUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint
                                 uint32_t length);
 VEK_STATUS VekWriteFlashModuleWithChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module);
 
+// A K364 with its NVM in the flash's first 8 KB gets the image behind them.
 VEK_STATUS VekWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                               VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
@@ -743,6 +747,9 @@ VEK_STATUS VekSetFlashUpdateMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // 
 VEK_STATUS VekAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write);
 
 VEK_STATUS VekReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
+
+// `image` begins where the flash does. Its first `start` bytes are not compared, nor the 8 KB of an
+// NVM that lies there.
 VEK_STATUS VekVerifyFlash(VEK_ADAPTER_HANDLE handle, uint32_t start, uint8_t* image,
                           uint32_t length, uint32_t* mismatch,
                           VEK_FLASH_PROGRESS_CALLBACK progress);

@@ -227,16 +227,18 @@ TEST(K461Update, PutsTheFirmwareWhereItLeavesTheRunningOneAlone) {
         uint32_t firmware_sector, sectors;
         NVM_WORDS pointers;
         std::vector<uint64_t> progress;
+        const char* settings = "";
     } cases[] = {
         {"the same layout", 4, 2, {0x8006, 0x8004, 2}, {0, 30, 70, 100}},
         {"before it", 3, 1, {0x8003, 0x8004, 1}, {0, 30, 70, 100}},
         {"it reaches into the first area", 5, 2, {0x8007, 0x8005, 2}, {0, 40, 70, 100}},
         {"behind it", 6, 1, {0x8006, 0x8007, 1}, {0, 40, 70, 100}},
         {"no option ROM", 2, 3, {0x8006, 0x8002, 3}, {0, 30, 70, 100}},
+        {"no room for one", 4, 2, {0x8004, 0x8006, 2}, {0, 30, 70, 100}, "flash=1048576"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        K461_BENCH bench;
+        K461_BENCH bench(c.settings);
         const FLASH_BYTES address = bench.Address();
         FLASH_BYTES image = Image(c.firmware_sector, c.sectors);
         ASSERT_EQ(bench.Write(image), VEK_SUCCESS);

@@ -163,7 +163,9 @@ VEK_STATUS _VekK461VerifyFlash(VEK_ADAPTER_HANDLE handle, uint32_t start, uint8_
         status = ReadPointer(comparison, K461_FIRMWARE_POINTER_WORD, &firmware);
     if (status != VEK_SUCCESS) return status;
 
-    if (free_area == K461_OPTION_ROM_START || firmware == K461_OPTION_ROM_START) {
+    // A small flash has got none of an image that has one.
+    if (free_area == K461_OPTION_ROM_START || firmware == K461_OPTION_ROM_START ||
+        !_VekK461IsFlashModuleSupported(handle, VEK_FLASH_MODULE_OPTION_ROM)) {
         VekDebugPrint(VEK_TRACE_FLASH, "Option ROM not present in Flash ");
     } else {
         status = CompareOptionRom(comparison);

@@ -231,5 +231,5 @@ struct VEK_OTP_INFO {
 };
 static_assert(sizeof(VEK_OTP_INFO) == 12);
 
-// An adapter without such memory succeeds and leaves the record alone.
+// Without such memory the record stays as it is, and the answer is VEK_NOT_IMPLEMENTED.
 VEK_STATUS VekGetOtpInfoStructure(VEK_ADAPTER_HANDLE handle, VEK_OTP_INFO* information);

@@ -580,6 +580,8 @@ VEK_STATUS VekVerifyEepromSizeWord(VEK_ADAPTER_HANDLE handle);
 uint8_t VekIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
+
+// On a 1 GbE adapter a run that goes beyond the EEPROM ends with it, and succeeds.
 VEK_STATUS VekReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                  uint16_t* buffer);
 
@@ -836,6 +838,7 @@ VEK_STATUS VekGetOtpProtectionStatus(VEK_ADAPTER_HANDLE handle, uint32_t* status
 VEK_STATUS VekGetAvailableOtpSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
 // ---- Alternate RAM; addresses, counts and the size in dwords
+// Only 40 GbE adapters have one. An access to another's gives VEK_INVALID_PARAMETER.
 
 VEK_STATUS VekReadAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value);
 VEK_STATUS VekWriteAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t value);

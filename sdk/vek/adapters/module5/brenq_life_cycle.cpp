@@ -142,7 +142,11 @@ VEK_STATUS ChainReceiveQueues(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS EnableLinkEvents(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
     if (hw->simulated_link) return VEK_SUCCESS;
-    const auto enable = [&] { return brenq_aq_set_link_event_mask(hw, kLinkEventMask); };
+    // The mask only chooses events. The query switches them on.
+    const auto enable = [&] {
+        const brenq_status result = brenq_aq_set_link_event_mask(hw, kLinkEventMask);
+        return result != BRENQ_SUCCESS ? result : brenq_aq_get_link_info(hw, true, nullptr);
+    };
     return ReportCommand("could not enable Link Events", _VekBrenqFirmwareResult(handle, enable));
 }
 

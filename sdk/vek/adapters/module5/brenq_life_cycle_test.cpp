@@ -56,6 +56,8 @@ TEST(BrenqStart, SetsUpVsiMacAndInterruptListOnce) {
     EXPECT_NE(vsi.Promiscuous & 7, 0);
     EXPECT_EQ(BrenqModelLink(bench.Device).MaxFrameSize, 0x3000);
     EXPECT_EQ(BrenqModelLink(bench.Device).EventMask, 0x80);
+    BrenqModelPlugCable(bench.Device, false);
+    EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
 
     MachineClearLog();
     EXPECT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);

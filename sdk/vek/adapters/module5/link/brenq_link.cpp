@@ -328,7 +328,10 @@ VEK_STATUS _VekBrenqGetLinkStateFromRegisters(VEK_ADAPTER_HANDLE handle, VEK_LIN
     state->MediaPresent = state->LinkEstablished;
     const uint32_t* speeds = handle->MacType == VEK_MAC_BRENQ_INTEGRATED ? kIntegratedRegisterSpeeds
                                                                          : kDiscreteRegisterSpeeds;
-    state->LinkSpeedDuplex = speeds[GetBits(link, BRENQ_LINK_STATUS_SPEED)];
+    // Without a link the field reads as the slowest speed.
+    if (state->LinkEstablished != 0) {
+        state->LinkSpeedDuplex = speeds[GetBits(link, BRENQ_LINK_STATUS_SPEED)];
+    }
     // The adapters that come this way may have no admin queue at all.
     (void)_VekBrenqGetLoopbackMode(handle, &state->LoopbackMode);
     return VEK_SUCCESS;

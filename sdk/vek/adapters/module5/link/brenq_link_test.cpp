@@ -96,6 +96,8 @@ TEST(BrenqLink, AnAdapterThatIsNotOursAloneReadsTheRegister) {
         EXPECT_EQ(state.LinkEstablished, 1);
         EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
         EXPECT_TRUE(IsBrenqToolsQueueFree(bench.Device));
+        BrenqModelPlugCable(bench.Device, false);
+        EXPECT_EQ(bench.State().LinkSpeedDuplex, 0u);
     }
 }
 

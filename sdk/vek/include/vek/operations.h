@@ -41,8 +41,10 @@ VEK_STATUS VekResetAdapter(VEK_ADAPTER_HANDLE handle);
 // Waits the reset delay after a success.
 VEK_STATUS VekResetPhy(VEK_ADAPTER_HANDLE handle);
 
+// 40 GbE adapters have no such units: both succeed there and change nothing.
 VEK_STATUS VekSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
+
 VEK_STATUS VekSetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // ---- LEDs
@@ -255,7 +257,9 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
 
+// A 40 GbE adapter opened without VEK_INIT_EXCLUSIVE leaves flow control and media type 0.
 VEK_STATUS VekGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state);
+
 VEK_STATUS VekGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
 
 // In spite of their names, these two read and set the pause time of flow control. A new one may
@@ -358,7 +362,8 @@ void* VekGetReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
 // Choosing a queue also sets it up. After a start, or when its unit was off, choose each one once
-// that is to send, or that RSS is to fill; only the current one is ready without that.
+// that is to send, or that RSS is to fill; only the current one is ready without that. Choose it,
+// too, when it has got new resources.
 VEK_STATUS VekSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
@@ -392,7 +397,8 @@ VEK_STATUS VekDisableQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t t
 
 // An operation without a queue uses the current one. A given queue has to have been chosen once, as
 // VekSetCurrentTxQueue says; one that the adapter lacks gives VEK_INVALID_HANDLE. `flags` may be
-// null.
+// null, which sends a whole packet; else bit 0 has to mark its last piece, without which nothing
+// leaves, and bit 2 inserts the VLAN tag of the high half.
 VEK_STATUS VekTransmitData(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length,
                            uint32_t* flags);
 VEK_STATUS VekTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -635,7 +641,8 @@ VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 
 // In these four, `kind` is 0 for the LAN address, 1 SAN, 2 management, 3 port, 5 PCI Express serial
-// number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports.
+// number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports;
+// some 40 GbE adapters have one port address only, and ignore it.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
 // Six bytes in address order.
@@ -776,6 +783,8 @@ uint8_t VekIsFlashModuleIdValid(VEK_ADAPTER_HANDLE handle, uint32_t module);
 
 VEK_STATUS VekAcquirePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekReleasePhyFlashOwnership(VEK_ADAPTER_HANDLE handle);
+
+// Writing only clears bits: erase the flash first.
 VEK_STATUS VekWritePhyFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 VEK_STATUS VekWritePhyFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS VekWritePhyFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
@@ -883,6 +892,8 @@ VEK_STATUS VekVfStopAdminQ(VEK_VF_RECORD* vf);
 VEK_STATUS VekVfSendAdminQCommand(VEK_VF_RECORD* vf, void* descriptor, uint32_t descriptor_size,
                                   void* buffer, uint32_t buffer_size, uint32_t asynchronous);
 VEK_STATUS VekVfNotImplemented7(VEK_VF_RECORD* vf);
+
+// Succeeds, but sends nothing. The port receives what VekVfSendMessageToPfWithBuffer sends.
 VEK_STATUS VekVfSendMessageToPf(VEK_VF_RECORD* vf, const void* message, uint16_t length);
 
 // The port receives from a virtual function. *length: room on entry, bytes on return.
@@ -895,6 +906,7 @@ VEK_STATUS VekVfSendMessageToPfWithBuffer(VEK_VF_RECORD* vf, uint32_t vf_number,
 // *length: room on entry, bytes on return.
 VEK_STATUS VekVfReceiveMessageFromPfWithBuffer(VEK_VF_RECORD* vf, void* message, uint16_t* length);
 
+// Here and below, queues have the port's numbers, and queue 0 is the port's own.
 VEK_STATUS VekVfGetCurrentTxQueue(VEK_VF_RECORD* vf, uint32_t* queue);
 VEK_STATUS VekVfGetCurrentRxQueue(VEK_VF_RECORD* vf, uint32_t* queue);
 VEK_STATUS VekVfReceiveAdminQEvent(VEK_VF_RECORD* vf, void* descriptor, uint32_t descriptor_size,

@@ -61,8 +61,11 @@ constexpr uint32_t FIRST_25G_TYPE = 31;
 struct SPEED {
     uint8_t Flag;
     uint32_t InRegister;
+    uint32_t InRegisterOfSecondGeneration;
     uint64_t Types;  // by their numbers in the link information
 };
+
+constexpr uint32_t NO_SPEED = 7;
 
 constexpr uint64_t Types(std::initializer_list<uint32_t> numbers) {
     uint64_t types = 0;
@@ -72,17 +75,21 @@ constexpr uint64_t Types(std::initializer_list<uint32_t> numbers) {
 
 // The fastest first.
 constexpr SPEED kSpeeds[] = {
-    {0x10, 3, Types({4, 8, 9, 10, 24, 25, 26})},                // 40 Gb/s
-    {0x40, 3, Types({31, 32, 33, 34})},                         // 25
-    {0x20, 4, Types({30})},                                     // 20
-    {0x08, 2, Types({2, 3, 5, 6, 7, 11, 19, 20, 21, 22, 23})},  // 10
-    {0x04, 1, Types({0, 1, 18, 27, 28})},                       // 1
-    {0x02, 0, Types({17})},                                     // 0.1
+    {0x10, 3, NO_SPEED, Types({4, 8, 9, 10, 24, 25, 26})},         // 40 Gb/s
+    {0x40, 3, NO_SPEED, Types({31, 32, 33, 34})},                  // 25
+    {0x20, 4, NO_SPEED, Types({30})},                              // 20
+    {0x08, 2, 4, Types({2, 3, 5, 6, 7, 11, 19, 20, 21, 22, 23})},  // 10
+    {0x04, 1, 1, Types({0, 1, 18, 27, 28})},                       // 1
+    {0x02, 0, 0, Types({17})},                                     // 0.1
 };
 
 // A direct-attach cable at 40 or 10 Gb/s.
 constexpr BRENQ_MODEL_PHY_SETTINGS kFactorySettings = {
     Types({10, 11, 23, 24}), 0x18, ABILITY_NEGOTIATE, 0, 0, 0, 0,
+};
+// The second generation ends at 10 Gb/s.
+constexpr BRENQ_MODEL_PHY_SETTINGS kFactorySettingsOfSecondGeneration = {
+    Types({11, 23}), 0x08, ABILITY_NEGOTIATE, 0, 0, 0, 0,
 };
 
 struct LINK {
@@ -113,7 +120,10 @@ const SPEED* CurrentSpeed(FUNCTION& function) {
 
 uint32_t ReadLinkState(FUNCTION& function, uint32_t offset) {
     const SPEED* speed = CurrentSpeed(function);
-    return speed ? LINK_STATE_UP | LINK_STATE_SPEED.With(speed->InRegister) : 0;
+    if (!speed) return 0;
+    const bool second = IsSecondGeneration(*function.Controller);
+    return LINK_STATE_UP |
+           LINK_STATE_SPEED.With(second ? speed->InRegisterOfSecondGeneration : speed->InRegister);
 }
 
 void Describe(FUNCTION& function, uint8_t* descriptor) {
@@ -217,6 +227,13 @@ constexpr FIRMWARE_COMMAND kCommands[] = {
     Command<SetPhyDebug>(0x0622),
 };
 
+bool Create(FUNCTION& function) {
+    if (function.Chip == &kSecondGeneration) {
+        LinkOf(function).Supported = kFactorySettingsOfSecondGeneration;
+    }
+    return true;
+}
+
 // The cable and what the PHY can do outlast every reset; its settings those below a global one.
 void Reset(FUNCTION& function, RESET kind) {
     BRENQ_MODEL_LINK& link = LinkOf(function);
@@ -232,7 +249,8 @@ void Reset(FUNCTION& function, RESET kind) {
 
 }  // namespace
 
-extern const TOPIC kLinkTopic = {.Registers = kRegisters, .Commands = kCommands, .Reset = Reset};
+extern const TOPIC kLinkTopic = {
+    .Registers = kRegisters, .Commands = kCommands, .Create = Create, .Reset = Reset};
 
 }  // namespace brenq_model
 

@@ -88,7 +88,7 @@ TEST(BrenqLink, AnAdapterThatIsNotOursAloneReadsTheRegister) {
     } cases[] = {
         {"", kBrenqToolsFlags, 0x200},
         {"", 0, 0x200},
-        {"device=0x37CC", kBrenqToolsFlags, 0x800},
+        {"device=0x37CC", kBrenqToolsFlags, 0x80},
     };
     for (const auto& c : cases) {
         LINK_BENCH bench(c.settings, c.flags);

@@ -201,7 +201,7 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 
 // ---- PHY and I2C
 
-// All ones without a PHY.
+// All ones without a PHY; 40 GbE adapters then give 0.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
 // First-generation 10 GbE adapters give 0.

@@ -809,7 +809,10 @@ VEK_STATUS VekWritePhyEepromImage(VEK_ADAPTER_HANDLE handle, const uint8_t* imag
 VEK_STATUS VekReadPhyEeprom8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value);
 VEK_STATUS VekReadPhyEepromImage(VEK_ADAPTER_HANDLE handle, uint8_t* buffer, uint32_t length,
                                  VEK_FLASH_PROGRESS_CALLBACK progress);
+
+// Only byte 0 changes: it becomes 0.
 VEK_STATUS VekErasePhyEeprom(VEK_ADAPTER_HANDLE handle);
+
 VEK_STATUS VekDetectPhyEeprom(VEK_ADAPTER_HANDLE handle, VEK_PHY_EEPROM_INFO* information);
 uint8_t VekGetPhyIdNvmConfiguration(VEK_ADAPTER_HANDLE handle);
 

@@ -71,6 +71,11 @@ dovra_hw* ReachPhy(VEK_ADAPTER_HANDLE handle) {
     return _VekK30xHw(handle);
 }
 
+// Many fiber ports have no PHY. Their operations do nothing, and call that a success.
+bool HasPhyRegisters(const dovra_hw* hw) {
+    return hw->phy.ops.read_reg != nullptr && hw->phy.ops.read_reg != dovra_null_read_reg;
+}
+
 VEK_STATUS SuccessOr(VEK_STATUS failure, dovra_status status) {
     return status == DOVRA_SUCCESS ? VEK_SUCCESS : failure;
 }
@@ -101,12 +106,16 @@ VEK_STATUS _VekK30xGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
 VEK_STATUS _VekK30xReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t* value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (value == nullptr) return VEK_INVALID_PARAMETER;
-    return SuccessOr(VEK_HARDWARE_FAILURE, dovra_read_phy_reg(ReachPhy(handle), reg, value));
+    dovra_hw* hw = ReachPhy(handle);
+    if (!HasPhyRegisters(hw)) return VEK_HARDWARE_FAILURE;
+    return SuccessOr(VEK_HARDWARE_FAILURE, dovra_read_phy_reg(hw, reg, value));
 }
 
 VEK_STATUS _VekK30xWritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t value) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    return SuccessOr(VEK_HARDWARE_FAILURE, dovra_write_phy_reg(ReachPhy(handle), reg, value));
+    dovra_hw* hw = ReachPhy(handle);
+    if (!HasPhyRegisters(hw)) return VEK_HARDWARE_FAILURE;
+    return SuccessOr(VEK_HARDWARE_FAILURE, dovra_write_phy_reg(hw, reg, value));
 }
 
 uint8_t _VekK30xFilterPhyRegisterValue(VEK_ADAPTER_HANDLE handle, uint16_t reg, uint16_t* value) {

@@ -45,6 +45,13 @@ TEST(K30xPhy, ReportsFailuresAndFollowsItsAddress) {
     EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 2, &value), VEK_HARDWARE_FAILURE);
 }
 
+TEST(K30xPhy, IsMissedOnAFiberPort) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K361_F1);
+    uint16_t value = 0;
+    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 2, &value), VEK_HARDWARE_FAILURE);
+    EXPECT_EQ(VekWritePhyRegister16(bench.Handle, 4, 0), VEK_HARDWARE_FAILURE);
+}
+
 TEST(K30xPhy, KnowsWhichRegistersSelectAPage) {
     const struct {
         VEK_MAC_TYPE index;

@@ -2,10 +2,12 @@
 
 #include "module0/hardware/common/dovra_registers.h"
 #include "module0/hardware/dovra_api.h"
+#include "module0/hardware/k365/dovra_K365_registers.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/hardware/phy/dovra_phy_access.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
+#include "module0/link/k30x_link_settings.h"
 
 namespace {
 
@@ -80,6 +82,19 @@ VEK_STATUS SuccessOr(VEK_STATUS failure, dovra_status status) {
     return status == DOVRA_SUCCESS ? VEK_SUCCESS : failure;
 }
 
+// Only a port with SGMII has I2C on all the time.
+template <typename ACCESS>
+VEK_STATUS AccessModule(VEK_ADAPTER_HANDLE handle, ACCESS access) {
+    dovra_hw* hw = _VekK30xHw(handle);
+    const bool is_off =
+        _VekK30xIsSfpModulePlugged(handle) &&
+        (_VekReadMacRegister32Value(handle, DOVRA_CTRL_EXT) & DOVRA_CTRL_EXT_I2C_ENABLE) == 0;
+    if (is_off) _VekK30xSetBits(handle, DOVRA_CTRL_EXT, DOVRA_CTRL_EXT_I2C_ENABLE);
+    const dovra_status status = access(hw);
+    if (is_off) _VekK30xClearBits(handle, DOVRA_CTRL_EXT, DOVRA_CTRL_EXT_I2C_ENABLE);
+    return SuccessOr(VEK_SFP_EEPROM_ACCESS_FAILED, status);
+}
+
 }  // namespace
 
 uint32_t _VekK30xGetPhyAddress(VEK_ADAPTER_HANDLE handle) {
@@ -143,13 +158,13 @@ VEK_STATUS _VekK30xResetPhy(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekK30xReadI2CEeprom8(VEK_ADAPTER_HANDLE handle, uint8_t offset, uint8_t* value) {
-    return SuccessOr(VEK_SFP_EEPROM_ACCESS_FAILED,
-                     dovra_read_sfp_data_byte(_VekK30xHw(handle), offset, value));
+    return AccessModule(handle,
+                        [&](dovra_hw* hw) { return dovra_read_sfp_data_byte(hw, offset, value); });
 }
 
 VEK_STATUS _VekK30xWriteI2CEeprom8(VEK_ADAPTER_HANDLE handle, uint8_t offset, uint8_t value) {
-    return SuccessOr(VEK_SFP_EEPROM_ACCESS_FAILED,
-                     dovra_write_sfp_data_byte(_VekK30xHw(handle), offset, value));
+    return AccessModule(handle,
+                        [&](dovra_hw* hw) { return dovra_write_sfp_data_byte(hw, offset, value); });
 }
 
 dovra_status _VekK30xInitPhyParamsIfNeeded(VEK_ADAPTER_HANDLE handle) {

@@ -74,11 +74,12 @@ TEST(K30xPhy, KnowsWhichRegistersSelectAPage) {
 TEST(K30xPhy, ReachesTheEepromOfAModule) {
     K30X_OPEN_BENCH bench(VEK_DEVICE_K475_F1);
     EXPECT_EQ(VekGetSfpType(bench.Handle), 1u);
-    bench.Set(0x18, bench.Register(0x18) | 1 << 25);  // the I2C bus is the caller's to switch on
+    const uint32_t control = bench.Register(0x18);
     uint8_t value = 0;
     ASSERT_EQ(VekWriteI2CEeprom8(bench.Handle, 0x80, 0x5A), VEK_SUCCESS);
     ASSERT_EQ(VekReadI2CEeprom8(bench.Handle, 0x80, &value), VEK_SUCCESS);
     EXPECT_EQ(value, 0x5A);
+    EXPECT_EQ(bench.Register(0x18), control);
     DovraModelModule(bench.Device).clear();
     EXPECT_EQ(VekReadI2CEeprom8(bench.Handle, 0, &value), VEK_SFP_EEPROM_ACCESS_FAILED);
     ASSERT_EQ(bench.Open(), VEK_SUCCESS);

@@ -134,14 +134,17 @@ VEK_STATUS _VekK30xSetEee(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     return VEK_SUCCESS;
 }
 
+// Only a chipset LAN has K1. Its register is the connection switch of the later controllers.
 VEK_STATUS _VekK30xSetK1(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    if (!K30xIsChipset(handle->MacType)) return VEK_NOT_IMPLEMENTED;
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "K1 %s\n", enable ? "enabled" : "disabled");
     const dovra_status status = dovra_configure_k1_qxv8lan(_VekK30xHw(handle), enable);
     return status == DOVRA_SUCCESS ? VEK_SUCCESS : VEK_INVALID_HANDLE;
 }
 
 VEK_STATUS _VekK30xSetK1Config(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    if (!K30xIsChipset(handle->MacType)) return VEK_NOT_IMPLEMENTED;
     return _VekK30xChangeRegister(handle, PACKET_BUFFER_CONTROL, PACKET_BUFFER_CONTROL_K1,
                                   enable == 1 ? PACKET_BUFFER_CONTROL_K1 : 0);
 }

@@ -147,7 +147,12 @@ VEK_STATUS _VekK30xReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_
     queue = RxQueueMeant(handle, queue);
     const VEK_K30X_RX_CONTROL* control = K30xRxQueue(handle, queue);
     if (control == nullptr) return VEK_INVALID_PARAMETER;
-    if (!K30xIsRingInUse(control)) return VEK_RESOURCE_UNAVAILABLE;
+    // An empty descriptor is the controller's already. Given back, it would leave the ring without
+    // any.
+    if (!K30xIsRingInUse(control) ||
+        !K30xIsReceived(control, K30xReadDescriptor(&control->ring[control->next_to_clean]))) {
+        return VEK_RESOURCE_UNAVAILABLE;
+    }
     _VekK30xReturnReceiveDescriptor(handle, queue, control->next_to_clean);
     return VEK_SUCCESS;
 }

@@ -64,6 +64,7 @@ TEST(K30xReceive, NoMoreIsCopiedThanEitherBufferHolds) {
 
 TEST(K30xReceive, WaitingFramesAreCountedAndCanBeReadInPlace) {
     K30X_LOOP_BENCH bench(K30X_K361, 1);
+    EXPECT_EQ(VekReturnReceiveBufferOnQueue(bench.Handle, 0), VEK_RESOURCE_UNAVAILABLE);
     const TEST_FRAME frame = TestFrame(60);
     for (int i = 0; i < 4; ++i) ASSERT_EQ(SendTestFrame(bench.Handle, frame), VEK_SUCCESS);
     EXPECT_EQ(memcmp(VekGetReceiveBufferOnQueue(bench.Handle, VEK_CURRENT_QUEUE), frame.data(), 60),

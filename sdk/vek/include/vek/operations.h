@@ -120,6 +120,9 @@ VEK_STATUS VekSetEeeDefaults(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekSetEee(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetK1(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetK1Config(VEK_ADAPTER_HANDLE handle, uint8_t enable);
+
+// For 1 GbE chipset LANs. While it is off, and in a MAC loopback, received frames end with their
+// check sequence.
 VEK_STATUS VekSetJumboFrameWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekCheckOverheating(VEK_ADAPTER_HANDLE handle, uint8_t* overheated);
 
@@ -132,6 +135,8 @@ VEK_STATUS VekReadThermalData(VEK_ADAPTER_HANDLE handle, void* record);
 
 // ---- Registers
 
+// Method 1 goes through I/O ports, which an adapter lacks if VekGetIoBaseAddress gives 0: then it
+// cannot be reached. Any other goes through memory.
 VEK_STATUS VekSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t register_method,
                                       uint32_t flash_method);
 
@@ -252,7 +257,8 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 
 // ---- Link and media
 
-// Both records may be null. Waits the reset delay afterwards, also after a failure.
+// Both records may be null. Waits the reset delay afterwards, also after a failure. VEK_NO_LINK can
+// mean that a 1 GbE port still negotiates: VekGetLinkState tells when it has its link.
 // Start the adapter before: on some a loopback ends with the first start.
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
@@ -523,7 +529,9 @@ uint8_t VekReadRetaEntry(VEK_ADAPTER_HANDLE handle, uint32_t hash);
 
 VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 
-// Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
+// Enables exactly the offloads in the mask. After a failure of the family none counts as enabled. A
+// 1 GbE adapter does those of sent frames, time stamps included, only after VekSetTxDescriptorType
+// with 1.
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output.
@@ -548,7 +556,8 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
 // Times and offsets are in nanoseconds at 40 GbE, elsewhere in ticks of VekGetTimeSyncClockPeriod
-// femtoseconds. A K461 and a K462 have the seconds in the high half.
+// femtoseconds. A K461 and a K462 have the seconds in the high half. The clock of a 1 GbE adapter
+// stands until VEK_CAPABILITY_TIME_SYNC is switched on.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 
 // 10 GbE adapters stamp only frames whose description is not empty.

@@ -301,7 +301,11 @@ VEK_STATUS _VekK30xReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     if (k30x == nullptr) return VEK_SUCCESS;
     VekDebugPrint(VEK_TRACE_RELEASE, "_VekK30xReleaseAdapter: Begin ");
     _VekK30xUnmapRegion(&handle->Auxiliary, K30X_AUXILIARY_REGION_SIZE);
-    if (Has(handle, VEK_INIT_TRANSMIT_RECEIVE)) ShutDown(handle);
+    if (Has(handle, VEK_INIT_TRANSMIT_RECEIVE)) {
+        ShutDown(handle);
+    } else {
+        _VekK30xEndLoopback(handle);  // the next start would leave a PHY in it
+    }
 
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");
     (void)_VekK30xFreeTransmitResources(handle);

@@ -57,7 +57,7 @@ private:
 // table whose ReleaseAdapter gives back what there is.
 VEK_STATUS _VekK30xInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* device,
                                      VEK_ADAPTER_HANDLE* handle, uint32_t init_flags);
-// Touches the hardware only of an adapter that was opened for transmit and receive.
+// Of an adapter that was not opened for transmit and receive, only a loopback is touched: it ends.
 VEK_STATUS _VekK30xReleaseAdapter(VEK_ADAPTER_HANDLE handle);
 
 // ---- Steps of the opening that a virtual function takes too

@@ -89,6 +89,15 @@ TEST(K30xLoopback, OfAPhyBehindSgmiiEndsWithAResetAndWithTheRelease) {
     }
 }
 
+TEST(K30xLoopback, EndsWithTheReleaseOfAnAdapterThatIsOpenForItsFlash) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K305_T1, "", VEK_INIT_FLASH);
+    VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_PHY, VEK_SPEED_1G);
+    (void)VekResetLink(bench.Handle, &settings, nullptr);
+    ASSERT_NE(DovraModelPhyRegister(bench.Device, 0, 0) & 0x4000, 0);
+    bench.Close();
+    EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 0) & 0x4000, 0);
+}
+
 TEST(K30xLoopback, EverySerdesLoopsAFrameInTheDark) {
     for (const uint16_t device : {VEK_DEVICE_K302_F1, VEK_DEVICE_K361_F1, VEK_DEVICE_K365_S1,
                                   VEK_DEVICE_K366_S1, VEK_DEVICE_K330_S1, VEK_DEVICE_K461_S1}) {

@@ -16,7 +16,7 @@ VEK_STATUS _VekK30xSetEeeDefaults(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK30xReadEeeAdvertisement(VEK_ADAPTER_HANDLE handle, uint8_t* advertised);
 VEK_STATUS _VekK30xSetEee(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // always succeeds
 
-// VEK_INVALID_HANDLE also when the hardware code fails.
+// These two refuse all but a chipset LAN. VEK_INVALID_HANDLE also when the hardware code fails.
 VEK_STATUS _VekK30xSetK1(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekK30xSetK1Config(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 

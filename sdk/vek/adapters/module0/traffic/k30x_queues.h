@@ -30,4 +30,5 @@ VEK_STATUS _VekK30xGetCurrentTxControl(VEK_ADAPTER_HANDLE handle, VEK_K30X_TX_CO
 // The buffer of the descriptor that is used next; null: none. `queue` may be VEK_CURRENT_QUEUE.
 void* _VekK30xGetTransmitBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 void* _VekK30xGetReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+// VEK_RESOURCE_UNAVAILABLE while that one holds no frame.
 VEK_STATUS _VekK30xReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);

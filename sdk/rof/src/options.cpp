@@ -92,7 +92,9 @@ ROF_STATUS ExpectEndOfValues(uint32_t index) {
 
 uint32_t Minimum(const ROW& row) { return static_cast<uint32_t>(row.Minimum); }
 
-bool IsFresh(const ROW& row) { return row.Present == 0 && Minimum(row) <= row.Maximum; }
+bool IsFresh(const ROW& row) {
+    return row.Present == 0 && (row.Maximum == 0 || Minimum(row) <= row.Maximum);
+}
 
 bool RofValidateSubTable(const ROW& list) {
     if (list.SubTable == nullptr) return false;

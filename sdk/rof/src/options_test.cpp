@@ -16,7 +16,7 @@ struct OPTIONS {
                      {}};
     ROW Flags[4] = {
         {"red", ROF_OPTION_FLAG}, {"green", ROF_OPTION_FLAG}, {"blue", ROF_OPTION_FLAG}, {}};
-    ROW Table[11] = {
+    ROW Table[12] = {
         {"info", ROF_OPTION_FLAG},
         {"nic", ROF_OPTION_NUMBER, 0, 1, 32},
         {"set", ROF_OPTION_STRING},
@@ -27,6 +27,7 @@ struct OPTIONS {
         {"values", ROF_OPTION_VALUE_LIST, 0, 2, 3, 0, Values},
         {"flags", ROF_OPTION_FLAG_LIST, 0, 1, 2, 0, Flags},
         {"any", ROF_OPTION_NUMBER},
+        {"least", ROF_OPTION_NUMBER, 0, 5},
         {},
     };
 
@@ -65,6 +66,7 @@ TEST(ParseCommandLine, StoresTheValuesOfEveryType) {
         {{"/nic,10,/info"}, "info nic:10"},
         {{"/hex=10"}, "hex:16"},
         {{"/any=4294967295"}, "any:4294967295"},
+        {{"/least=5"}, "least:5"},
         {{"/set=-x", "/log", "/info"}, "info set:-x log:(none)"},
         {{"/log=a b"}, "log:a b"},
         {{"/values=2,10,text"}, "values:3[count:2 mask:16 name:text]"},
@@ -96,6 +98,7 @@ TEST(ParseCommandLine, SaysWhatIsWrongAndWhere) {
         {{"/nic=33"}, ROF_OUT_OF_RANGE, 1, -1, "33"},
         {{"/nic=0x100000001"}, ROF_OUT_OF_RANGE, 1, -1, "0x100000001"},
         {{"/any=4294967297"}, ROF_OUT_OF_RANGE, 9, -1, "4294967297"},
+        {{"/least=4"}, ROF_OUT_OF_RANGE, 10, -1, "4"},
         {{"/nic=00000000000000011"}, ROF_INVALID_OPTION, 1, -1, "00000000000000011"},
         {{"/nic"}, ROF_VALUE_MISSING, 1, -1, "/nic"},
         {{"/nic=-1"}, ROF_VALUE_MISSING, 1, -1, "-1"},

@@ -43,7 +43,6 @@ ROF_SCREEN_CELL g_shadow[ROF_SCREEN_CELLS];  // what was printed, so that the co
 volatile std::sig_atomic_t g_interrupted;
 
 void GiveLooksBack() {
-    if (!g_console.WindowMode) return;
     RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
     RofShowCursor(true);
 }
@@ -113,6 +112,7 @@ ROF_STATUS SetColor(int32_t* which, int32_t color) {
 }
 
 void Write(const char* text) {
+    if (!g_console.WindowMode) g_console.Column = 0;  // other output has moved the cursor, too
     const DWORD length = std::min<size_t>(strlen(text), ROF_SCREEN_COLUMNS - g_console.Column);
     DWORD written = 0;
     WriteConsoleA(g_console.Output, text, length, &written, nullptr);

@@ -61,6 +61,13 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(RofGetHotKeyForeground(), 0);
     (void)RofPaintBackground();
     EXPECT_EQ(MachineSystem().ScreenClears, 1u);
+
+    const std::string line(49, 'x');
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 50);
+    EXPECT_EQ(console.Text(1, 0, 50), line + " ");
+    (void)RofSetForeground(ROF_RED);
+    (void)RofRestoreConsole(false);
+    EXPECT_EQ(MachineConsole().Attribute, 7);
 }
 
 TEST(Console, PrintsLiterallyUpToTheEdgeAndNeverScrolls) {

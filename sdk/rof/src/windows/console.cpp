@@ -154,7 +154,7 @@ ROF_STATUS RofInitConsole(bool fifty_rows, bool window_mode) {
     const ROF_STATUS status = TakeConsole(fifty_rows);
     RofResetScreenStyle();
     if (window_mode) {
-        RofUseColors(RofGetWindowForeground(), RofGetWindowBackground());
+        (void)RofSelectScreenStyle(RofGetScreenStyle());
         RofClearScreen();
     } else {
         *RofGetScreenStyle() = PlainStyle(g_console.FirstForeground, g_console.FirstBackground);

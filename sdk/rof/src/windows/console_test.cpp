@@ -100,6 +100,7 @@ TEST(Console, PrintsLiterallyUpToTheEdgeAndNeverScrolls) {
 TEST(ScreenStyle, SettersTakeWhatIsAColor) {
     const COMPUTER computer;
     CONSOLE console;
+    EXPECT_EQ(RofGetPanelForeground(), ROF_WHITE);
     ROF_SCREEN_STYLE* style = nullptr;
     ASSERT_EQ(RofCreateScreenStyle(&style), VEK_SUCCESS);
     EXPECT_EQ(RofSetWindowColors(style, 2, 5), VEK_SUCCESS);

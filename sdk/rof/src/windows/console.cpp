@@ -53,6 +53,13 @@ void GiveModesBack() {
     g_console.Taken = false;
 }
 
+void UseRows(bool fifty_rows) {
+    g_console.Rows = fifty_rows ? ROF_MAX_SCREEN_ROWS : kShortScreenRows;
+    const SMALL_RECT window = {0, 0, ROF_SCREEN_COLUMNS - 1,
+                               static_cast<SHORT>(g_console.Rows - 1)};
+    SetConsoleWindowInfo(g_console.Output, TRUE, &window);
+}
+
 ROF_STATUS TakeConsole(bool fifty_rows) {
     g_console.Input = GetStdHandle(STD_INPUT_HANDLE);
     g_console.Output = GetStdHandle(STD_OUTPUT_HANDLE);
@@ -81,7 +88,8 @@ ROF_STATUS TakeConsole(bool fifty_rows) {
                                std::min<SHORT>(found.Bottom - found.Top, ROF_MAX_SCREEN_ROWS - 1)};
     SetConsoleWindowInfo(g_console.Output, TRUE, &window);
     SetConsoleScreenBufferSize(g_console.Output, {ROF_SCREEN_COLUMNS, ROF_MAX_SCREEN_ROWS});
-    return RofSetScreenRows(fifty_rows);
+    UseRows(fifty_rows);
+    return VEK_SUCCESS;
 }
 
 ROF_SCREEN_STYLE PlainStyle(int32_t text, int32_t background) {
@@ -176,11 +184,9 @@ ROF_STATUS RofRestoreConsole(bool clear) {
 bool RofIsWindowMode() { return g_console.WindowMode; }
 
 ROF_STATUS RofSetScreenRows(bool fifty_rows) {
-    g_console.Rows = fifty_rows ? ROF_MAX_SCREEN_ROWS : kShortScreenRows;
-    const SMALL_RECT window = {0, 0, ROF_SCREEN_COLUMNS - 1,
-                               static_cast<SHORT>(g_console.Rows - 1)};
-    SetConsoleWindowInfo(g_console.Output, TRUE, &window);
-    return VEK_SUCCESS;
+    UseRows(fifty_rows);
+    // The rows that come into sight have been filled, but not painted.
+    return fifty_rows && g_console.Taken && g_console.WindowMode ? RofRefreshScreen() : VEK_SUCCESS;
 }
 
 uint8_t RofGetScreenRows() { return g_console.Rows; }

@@ -70,6 +70,13 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(MachineConsole().Attribute, 7);
 }
 
+TEST(Console, PaintsTheRowsThatComeIntoSight) {
+    const COMPUTER computer;
+    CONSOLE console;
+    EXPECT_EQ(RofSetScreenRows(true), VEK_SUCCESS);
+    EXPECT_EQ(console.Backgrounds(49), std::string(80, '1'));
+}
+
 TEST(Console, PrintsLiterallyUpToTheEdgeAndNeverScrolls) {
     const COMPUTER computer;
     CONSOLE console(CONSOLE::ROWS_50);

@@ -224,6 +224,11 @@ TEST_F(List, TheMenuBarLiesOnTheTopRow) {
     EXPECT_EQ(result, 1);
     EXPECT_EQ(console.Text(0, 0, 15), " #00  #01  #02 ");
     EXPECT_EQ(console.Backgrounds(0), "333333777" + Times(71, "3"));
+
+    RofClearScreen();
+    console.Press(kEsc);
+    EXPECT_EQ(RofRunList(&list, &result), VEK_SUCCESS);
+    EXPECT_EQ(console.Find("#02").Column, console.Find("#01").Column);
 }
 
 TEST_F(List, SurvivesAnyKeysInAnyLayout) {

@@ -224,6 +224,13 @@ void PlaceItem(ROF_CONTROL_NODE* node, uint8_t row, uint8_t column) {
     item->Column = node->OwnersPlace.Column != 0 ? node->OwnersPlace.Column : column;
 }
 
+// The key loop may have moved items, or called a handler that added or removed some.
+void RememberPlaces(const ROF_CONTROL_LIST* list) {
+    for (ROF_CONTROL_NODE* node = list->First; node != nullptr; node = node->Next) {
+        node->LastPlace = {node->Control->Row, node->Control->Column};
+    }
+}
+
 // ---- Scrolling
 
 void RofHideListItems(ROF_CONTROL_LIST* list) {
@@ -395,11 +402,7 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     }
     if (Scrolls(list)) RofDrawScrollMarks(&list->Window, true, false);
     *result = RofListKeyLoop(list);
-
-    // The loop may have moved items, or called a handler that added or removed some.
-    for (node = list->First; node != nullptr; node = node->Next) {
-        node->LastPlace = {node->Control->Row, node->Control->Column};
-    }
+    RememberPlaces(list);
     return VEK_SUCCESS;
 }
 
@@ -431,6 +434,7 @@ ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
         previous = item;
     }
     *result = RofListKeyLoop(list);
+    RememberPlaces(list);
     return VEK_SUCCESS;
 }
 

@@ -36,6 +36,10 @@ ROF_REGISTER_TARGET TargetOf(const ROF_CONTROL& field, ROF_REGISTER_KIND kind) {
 // Not readable: nobody knows whether the register has the value that the field shows.
 enum class OUTCOME { DONE, NOT_READABLE, PAGE_SELECTED };
 
+void ShowValue(ROF_CONTROL* field, uint32_t value) {
+    FormatText(field->Text, "%0*X", field->Width, value);
+}
+
 OUTCOME MergeAndWrite(ROF_CONTROL* field, const ROF_REGISTER_TARGET& target) {
     const uint32_t register_bits = RofRegisterBits(target.Kind);
     if (register_bits == 0) return OUTCOME::DONE;
@@ -51,14 +55,17 @@ OUTCOME MergeAndWrite(ROF_CONTROL* field, const ROF_REGISTER_TARGET& target) {
         return OUTCOME::NOT_READABLE;
     }
     const auto bits = static_cast<uint32_t>(RofHexToUint64(field->Text));
+    const uint32_t value = RofSetBitField(current, bits, first_bit, count);
     bool page_selected = false;
-    status =
-        RofWriteRegister(target, RofSetBitField(current, bits, first_bit, count), &page_selected);
-    if (status == VEK_SUCCESS) return page_selected ? OUTCOME::PAGE_SELECTED : OUTCOME::DONE;
+    status = RofWriteRegister(target, value, &page_selected);
+    if (status == VEK_SUCCESS) {
+        ShowValue(field, RofGetBitField(value, first_bit, count));  // a bit field may be narrower
+        return page_selected ? OUTCOME::PAGE_SELECTED : OUTCOME::DONE;
+    }
 
     RofShowError("%s", VekDescribeStatus(status));
     if (RofReadRegister(target, &current) != VEK_SUCCESS) return OUTCOME::NOT_READABLE;
-    FormatText(field->Text, "%0*X", field->Width, RofGetBitField(current, first_bit, count));
+    ShowValue(field, RofGetBitField(current, first_bit, count));
     return OUTCOME::DONE;
 }
 

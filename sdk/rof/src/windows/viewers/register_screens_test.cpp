@@ -30,7 +30,8 @@ TEST(RegisterScreens, ChangeOneBitOfAMacRegisterAndDumpWhatTheyShow) {
         EXPECT_EQ(console.Find("[F3] Dump to File  [F5] Refresh Screen  [ESC] Exit"),
                   (PLACE{22, 2}));
     });
-    console.Press(kUp + Edit("") + kDown + Edit("0000000f") + FunctionKey(5));
+    console.Press(kUp + Edit("") + kDown + Edit("0000000f"));
+    console.Then([&] { EXPECT_EQ(console.Text(2, 20, 8), "00000001"); }).Press(FunctionKey(5));
     console.Press(FunctionKey(3) + Answer("no\\folder.txt"));
     console.Then([&] { EXPECT_TRUE(console.Shows("Cannot open file for writing.")); });
     console.Press(kEnter + FunctionKey(3) + kEsc + FunctionKey(3) + Answer("dump.txt") + kEsc);

@@ -161,6 +161,16 @@ TEST(OtherFamilies, ARowWithoutADeviceDoesNotChangeThatOfTheNextRow) {
     EXPECT_EQ(optics[MachinePhyPlace(3, 0x8123)], 0xBEEF);
 }
 
+TEST(OtherFamilies, BothListsOfAClusterAdapterBeginOnItsFirstPage) {
+    const MOXEL_BENCH bench;
+    VIEWER_CONSOLE console;
+    for (const auto list : {RofShowPhyRegisters, RofViewPhyRegisters}) {
+        console.Then([&] { EXPECT_TRUE(console.Shows("0x0002 0151")); }).Press(kEsc);
+        const uint32_t reg = 2;
+        EXPECT_EQ(list(bench.Handle, &reg, 1, ""), VEK_SUCCESS);
+    }
+}
+
 TEST(OtherFamilies, TheListOfA1GbEAdapterFollowsToThePageThatIsSelected) {
     struct {
         VEK_MAC_TYPE index;

@@ -127,8 +127,7 @@ ROF_STATUS RunPhyScreen(VEK_ADAPTER_HANDLE adapter, const uint32_t* registers, u
     for (uint32_t i = 0; i < count; ++i) rows[i].Offset = registers[i];
     const ROF_KEPT_SELECTORS selectors;
     const uint32_t type = VekGetPhyType(adapter);
-    const bool paged =
-        type == ROF_PHY_TYPE_PAGED || (type == ROF_PHY_TYPE_ALSO_PAGED && !read_only);
+    const bool paged = type == ROF_PHY_TYPE_PAGED || type == ROF_PHY_TYPE_ALSO_PAGED;
     RofRegisterSelectors().PhyPage = paged ? 1 : 0;
     const ROF_STATUS status = RunAsKind(adapter, rows, count, title, ROF_REGISTER_PHY, read_only);
     VekFreeMemory(rows);

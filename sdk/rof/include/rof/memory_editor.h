@@ -20,8 +20,8 @@ constexpr BIT_FIELD ROF_EDITOR_CENTERED = Bits(13, 13);
 constexpr BIT_FIELD ROF_EDITOR_ASCII = Bits(14, 14);  // a column of characters beside bytes
 
 // `start` is added to the addresses shown, `first` is the element in the top left cell; both count
-// elements. `rows` 0: up to 16. A buffer of more than 16 rows has pages. `key`, `title` and
-// `modified` may be null; *modified tells whether edits were left in the buffer.
+// elements. `rows` 0: up to 16. A buffer that has more rows than are shown has pages. `key`,
+// `title` and `modified` may be null; *modified tells whether edits were left in the buffer.
 // 1 for another element size, and for sub-addresses that do not fit; ROF_ALLOCATION_FAILED.
 ROF_STATUS RofEditMemoryBufferFull(void* buffer, uint32_t count, uint32_t start, uint32_t first,
                                    ROF_SCREEN_KEY* key, uint32_t rows, bool read_only,

@@ -101,7 +101,7 @@ bool ChooseLayout(uint32_t count, uint32_t rows, uint32_t bits, ROF_EDITOR_FLAGS
         rows = kMostRows;
     }
     layout->Rows = rows;
-    layout->Paged = rows_needed > kRowsWithoutPages;
+    layout->Paged = rows_needed > std::min(rows, kRowsWithoutPages);
 
     const int32_t height = rows + 6;
     const bool centered = GetBits(flags, ROF_EDITOR_CENTERED) != 0;

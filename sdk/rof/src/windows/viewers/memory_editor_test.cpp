@@ -104,6 +104,17 @@ TEST(MemoryEditor, KeepsEditsOnlyWhenTheyAreCommitted) {
     }
 }
 
+TEST(MemoryEditor, HasPagesForWhatFewRowsDoNotShow) {
+    COMPUTER computer;
+    CONSOLE console;
+    std::vector<uint32_t> buffer(64), expected(64);
+    expected[16] = 0xA000'0000;
+    console.Press(FunctionKey(9) + Edit("a") + FunctionKey(6));
+    EXPECT_EQ(RofEditMemoryBuffer32(buffer.data(), 64, 0, 4, false, "", nullptr, nullptr),
+              VEK_SUCCESS);
+    EXPECT_EQ(buffer, expected);
+}
+
 TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {
     COMPUTER computer;
     CONSOLE console;

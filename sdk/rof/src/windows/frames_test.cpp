@@ -112,6 +112,13 @@ void ShowViewers(SCREENS& screens, VEK_ADAPTER_HANDLE adapter) {
     uint64_t buffer[64] = {};
     screens.Look().Leave();
     EXPECT_EQ(RofEditMemoryBuffer64(buffer, 64, 0, 0, false, "", nullptr, nullptr), VEK_SUCCESS);
+    for (const char* description : {"More", "Writes the buffer to the adapter"}) {
+        key = {nullptr, ROF_EDIT_F4, 0, "[F4]", "", 0};
+        strcpy(key.Description, description);
+        screens.Look().Leave();
+        EXPECT_EQ(RofEditMemoryBufferEx(buffer, 64, 0, &key, 0, false, "", 8, 0, nullptr),
+                  VEK_SUCCESS);
+    }
     RofDrawDesktop();
     screens.Look().Leave();
     bool to_file = true;

@@ -68,7 +68,7 @@ struct ROF_MEMORY_EDITOR {
 
 // False when there is no layout for these arguments.
 bool ChooseLayout(uint32_t count, uint32_t rows, uint32_t bits, ROF_EDITOR_FLAGS flags,
-                  LAYOUT* layout) {
+                  const ROF_SCREEN_KEY* key, LAYOUT* layout) {
     if (bits != 8 && bits != 16 && bits != 32 && bits != 64) return false;
     uint32_t digits = GetBits(flags, ROF_EDITOR_ADDRESS_DIGITS);
     if (digits < 2 || digits > 4) digits = 8;
@@ -90,6 +90,10 @@ bool ChooseLayout(uint32_t count, uint32_t rows, uint32_t bits, ROF_EDITOR_FLAGS
         if (width > kMostWidthWithSubAddresses) return false;
     }
     if (ascii) width += columns + 4;
+    if (key != nullptr) {
+        const size_t legend = strlen(key->Label) + 1 + strlen(key->Description);
+        width = std::max(width, kScreenKeyColumn + static_cast<int32_t>(legend) + 1);
+    }
     width = std::clamp(width, kLeastWidth, kMostWidth);
 
     const uint32_t rows_needed = count / columns + (count % columns != 0);
@@ -213,8 +217,10 @@ void DrawFrame(ROF_MEMORY_EDITOR* editor) {
     if (!editor->ReadOnly) RofRedrawControl(&editor->F6);
     RofRedrawControl(&editor->F7);
     if (editor->Key != nullptr) {
-        RofPutFormatted(layout.Bottom - 3, layout.Left + kScreenKeyColumn, "%s %s",
-                        editor->Key->Label, editor->Key->Description);
+        char legend[ROF_TEXT_SIZE];
+        FormatText(legend, "%s %s", editor->Key->Label, editor->Key->Description);
+        const int32_t column = layout.Left + kScreenKeyColumn;
+        RofPutCutText(layout.Bottom - 3, column, layout.Right - column, legend);
         RofRedrawControl(&editor->KeyButton);
     }
     if (layout.Paged) {
@@ -405,7 +411,7 @@ ROF_STATUS RofEditMemoryBufferFull(void* buffer, uint32_t count, uint32_t start,
                                    bool* modified) {
     if (modified != nullptr) *modified = false;
     ROF_MEMORY_EDITOR editor = {};
-    if (buffer == nullptr || !ChooseLayout(count, rows, element_bits, flags, &editor.Layout)) {
+    if (buffer == nullptr || !ChooseLayout(count, rows, element_bits, flags, key, &editor.Layout)) {
         return VEK_INVALID_PARAMETER;
     }
     RofBracketTitle(editor.Title, title != nullptr ? title : "Memory Buffer");

@@ -248,15 +248,20 @@ void LinkButtonsToGrid(ROF_MEMORY_EDITOR* editor) {
     (paged ? editor->PageUp : editor->F7).Down = top_left;
 }
 
+void DrawCharacter(const ROF_MEMORY_EDITOR& editor, uint32_t position) {
+    if (!editor.Layout.Ascii) return;
+    const ROF_CONTROL& cell = editor.Cells[position];
+    const uint8_t byte = *ElementAt(editor, cell.UserNumber);
+    RofPutFormatted(cell.Row, SeparatorColumn(editor.Layout) + 2 + position % editor.Layout.Columns,
+                    "%c", byte >= ' ' ? byte : kUnprintable);
+}
+
 // With the element's present value.
 void DrawCell(const ROF_MEMORY_EDITOR& editor, uint32_t position) {
     ROF_CONTROL& cell = editor.Cells[position];
     FormatElement(cell.Text, editor, cell.UserNumber);
     RofRedrawControl(&cell);
-    if (!editor.Layout.Ascii) return;
-    const uint8_t byte = *ElementAt(editor, cell.UserNumber);
-    RofPutFormatted(cell.Row, SeparatorColumn(editor.Layout) + 2 + position % editor.Layout.Columns,
-                    "%c", byte >= ' ' ? byte : kUnprintable);
+    DrawCharacter(editor, position);
 }
 
 void BuildCell(ROF_MEMORY_EDITOR* editor, uint32_t position) {
@@ -313,7 +318,12 @@ void RofBuildMemoryGrid(ROF_MEMORY_EDITOR* editor) {
 // ---- Keys
 
 void RofCollectMemoryChanges(ROF_MEMORY_EDITOR* editor) {
-    for (uint32_t i = 0; i < editor->CellCount; ++i) editor->Modified |= editor->Cells[i].Modified;
+    RofUseWindowColors();
+    for (uint32_t i = 0; i < editor->CellCount; ++i) {
+        if (!editor->Cells[i].Modified) continue;
+        editor->Modified = true;
+        DrawCharacter(*editor, i);  // the value popup has drawn only the digits
+    }
 }
 
 // Every cell is drawn again: one that was edited before its page was left is no longer marked.

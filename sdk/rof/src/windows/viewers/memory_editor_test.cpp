@@ -119,8 +119,10 @@ TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {
     COMPUTER computer;
     CONSOLE console;
     std::vector<uint8_t> bytes = CountingBytes(35);
-    const ROF_EDITOR_FLAGS two_columns = 0x202;
-    console.Press(Times(5, kDown) + Edit("ff") + FunctionKey(9)).Then([&] {
+    const ROF_EDITOR_FLAGS two_columns = 0x4202;
+    console.Press(Times(5, kDown) + Edit("ff"));
+    console.Then([&] { EXPECT_TRUE(console.Shows("0x0A FF 0B  \xB3 \xFF\xFA")); });
+    console.Press(FunctionKey(9)).Then([&] {
         EXPECT_EQ(console.Text(3, 1, 10), "0x22 22   ");
         EXPECT_EQ(console.Text(4, 1, 10), "          ");
     });

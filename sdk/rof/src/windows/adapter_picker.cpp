@@ -88,6 +88,12 @@ ITEM_LINE AdapterLine(TULM_ADAPTER_LIST* adapters, uint32_t index,
     return ItemLine(index, location, is_in_use ? IN_USE : CLASS_IF_UNKNOWN);
 }
 
+void DrawHelpLine(const char* keys) {
+    const ROF_KEPT_COLORS colors;
+    RofUseColors(RofGetHotKeyForeground(), RofGetWindowBackground());
+    RofPutText(RofGetBottomRow(), 1, keys);
+}
+
 // Without `adapters` there are no B and I keys.
 template <typename LineOf>
 uint8_t RunPicker(const char* what, uint32_t count, TULM_ADAPTER_LIST* adapters, LineOf line_of) {
@@ -107,7 +113,10 @@ uint8_t RunPicker(const char* what, uint32_t count, TULM_ADAPTER_LIST* adapters,
         FormatText(list.Title, "[Select a %s (%d found)]", what, count);
     }
     RofDrawPickerFrame(&list, count, list.Title);
-    if (adapters != nullptr) {
+    if (adapters == nullptr) {
+        DrawHelpLine(
+            "    Select = Up/Down   Action = [Enter]    Exit = X                          ");
+    } else {
         (void)RofAddListHotKey(&list, RofBlinkAdapter, 'b', adapters);
         if (g_impersonation) (void)RofAddListHotKey(&list, RofSubstituteDeviceId, 'i', adapters);
     }
@@ -299,8 +308,7 @@ void RofDrawPickerFrame(const ROF_CONTROL_LIST* list, uint32_t count, const char
     RofUseColors(RofGetHotKeyForeground(), RofGetWindowBackground());
     RofPutText(list->Top, list->Left + 2,
                "Num Description                                       Device-Id  Location");
-    RofPutText(
-        RofGetBottomRow(), 1,
+    DrawHelpLine(
         g_impersonation
             ? " Select = Up/Down/[Enter]   Exit = X    Blink Adapter = B   Impersonate = I  "
             : "    Select = Up/Down   Action = [Enter]    Exit = X    Blink Adapter = B     ");

@@ -200,6 +200,7 @@ TEST(Picker, OffersVirtualFunctionsWithoutTheKeysOfAdapters) {
     console.Press("bR" + kEsc).Then([&] {
         EXPECT_TRUE(console.Shows("[Select a Virtual Function (18 found)]"));
         EXPECT_TRUE(console.Shows(" 17) Unknown Device  "));
+        EXPECT_FALSE(console.Shows("Blink"));
     });
     console.Press(kPageDown + kDown + kEnter);
     EXPECT_EQ(RofSelectVirtualFunction(adapter.Handle, &chosen), VEK_SUCCESS);

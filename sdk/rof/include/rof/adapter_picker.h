@@ -8,8 +8,9 @@
 
 struct TULM_ADAPTER_LIST;
 
-// `filter_mode` is a TULM_FILTER_MODE. `in_use` may be null; that adapter is marked, and can still
-// be chosen. ROF_USER_EXIT also when there is nothing to choose. *chosen is cleared first.
+// `filter_mode` is a TULM_FILTER_MODE. `in_use` may be null; that adapter is marked in window mode,
+// and can still be chosen. ROF_USER_EXIT also when there is nothing to choose. *chosen is cleared
+// first.
 ROF_STATUS RofSelectAdapterEx(uint32_t filter_mode, const VEK_DEVICE_LOCATION* in_use,
                               VEK_DEVICE_LOCATION* chosen);
 ROF_STATUS RofSelectAdapter(uint32_t filter_mode, VEK_DEVICE_LOCATION* chosen);

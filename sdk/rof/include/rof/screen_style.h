@@ -1,5 +1,6 @@
 // Screen styles: the colour schemes that windows and controls draw with. One is current.
 // Setters answer 1 for a null style and pass over a colour above ROF_WHITE.
+// The console itself takes changed window colours with RofSelectScreenStyle or the next desktop.
 #pragma once
 #include <cstdint>
 

@@ -15,7 +15,8 @@ namespace {
 constexpr VEK_CAPABILITY_MASK kTransmitChecksums =
     VEK_CAPABILITY_IPV4_CHECKSUM | VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_UDP_CHECKSUM |
     VEK_CAPABILITY_SCTP_TX_CRC;
-constexpr VEK_CAPABILITY_MASK kReceiveChecksums = 0xF0;  // always at work
+constexpr VEK_CAPABILITY_MASK kReceiveChecksums =
+    0xF0 | VEK_CAPABILITY_SCTP_RX_CRC;  // always at work
 constexpr VEK_CAPABILITY_MASK kFiveTuple =
     VEK_CAPABILITY_FIVE_TUPLE_OLD | VEK_CAPABILITY_FIVE_TUPLE;
 constexpr VEK_CAPABILITY_MASK kFlexFilters =

@@ -19,9 +19,10 @@ TEST(LorvexOffloads, EachChangeWritesWhatItNeedsAndNoMore) {
         {"only what is new", 0x2000, 0x20'2000, VEK_SUCCESS, {{0x4240, 1}}},
         {"FCoE", 0, 0x80'0000, VEK_SUCCESS, {{0x4240, 1}}},
         {"receive checksums", 0, 0x50, VEK_SUCCESS, {}},
+        {"that of SCTP beside another", 0x10, 0x40'0010, VEK_SUCCESS, {}},
         {"traffic classes", 0, 0x10'0000, VEK_SUCCESS, {}},
         {"off, and another stays", 0x80'2005, 0x4, VEK_SUCCESS, {}},
-        {"one without a switch", 0, 0x40'0000, VEK_FEATURE_NOT_SUPPORTED, {}},
+        {"one without a switch", 0, 0x800'0000, VEK_FEATURE_NOT_SUPPORTED, {}},
         {"IPsec beside MACsec", 0x4000, 0xC000, VEK_INITIALIZATION_FAILED, {}},
     };
     for (const auto& c : cases) {

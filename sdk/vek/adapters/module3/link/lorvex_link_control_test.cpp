@@ -335,6 +335,13 @@ TEST(LorvexLinkModes, EachIsSetReadBackAndKeptByAReset) {
         }
         ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(VekGetLinkMode(bench.Handle), c.modes.back().code);
+
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        const uint32_t usual = VekGetLinkMode(bench.Handle);
+        ASSERT_EQ(VekSetLinkMode(bench.Handle, 6), VEK_SUCCESS);
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        EXPECT_EQ(VekGetLinkMode(bench.Handle), usual) << "for the next program";
     }
     EXPECT_STREQ(VekGetLinkModeName(9), "KX/KX4 1g/10g with Clause 37 1gb AN ");
 }

@@ -388,8 +388,6 @@ VEK_STATUS FindInPhy(VEK_ADAPTER_HANDLE handle, LORVEX_PHY_REGISTER reg, uint16_
 }
 
 VEK_STATUS FindCopperLoopback(VEK_ADAPTER_HANDLE handle, uint32_t* mode) {
-    // Opening a port does not always ask for its PHY.
-    if (PhyType(handle) == LORVEX_PHY_UNKNOWN) (void)_VekLorvexInitializePhy(handle);
     if (PhyType(handle) == LORVEX_PHY_M88) return VEK_SUCCESS;
     if (!HasPhyLoopback(handle)) return VEK_NOT_IMPLEMENTED;
     VEK_STATUS status = VEK_SUCCESS;
@@ -416,6 +414,8 @@ VEK_STATUS _VekLorvexGetLoopbackMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode) 
         return VEK_SUCCESS;
     }
     const bool copper = VekGetMediaType(handle) == VEK_MEDIA_COPPER;
+    // Opening a port does not always ask for its PHY.
+    if (copper && hw->phy.type == LORVEX_PHY_UNKNOWN) (void)_VekLorvexInitializePhy(handle);
     if (hw->mac.fixed_link_platform) return VEK_SUCCESS;
     return copper ? FindCopperLoopback(handle, mode) : FindSerialLoopback(handle, mode);
 }
@@ -430,10 +430,13 @@ VEK_STATUS _VekLorvexApplyLinkLoopback(VEK_ADAPTER_HANDLE handle,
     if (status != VEK_SUCCESS) {
         return VekTraceFailure(status, kTrace, "_VekLorvexGetLoopbackMode failed!\n");
     }
-    // On a copper port, only the PHY's loopbacks can be seen.
+    // On a copper port only the PHY's loopbacks can be seen, and on a validation board only the
+    // MAC's.
+    const uint32_t applied = _VekLorvexInterface(handle)->LoopbackMode;
     if (active == VEK_LOOPBACK_NONE &&
-        _VekLorvexInterface(handle)->LoopbackMode == LORVEX_LOOPBACK_TRANSCEIVER) {
-        active = LORVEX_LOOPBACK_TRANSCEIVER;
+        (applied == LORVEX_LOOPBACK_TRANSCEIVER ||
+         (applied == VEK_LOOPBACK_PHY && _VekLorvexHw(handle)->mac.fixed_link_platform))) {
+        active = applied;
     }
     if (wanted == active) {
         Remember(handle, active);

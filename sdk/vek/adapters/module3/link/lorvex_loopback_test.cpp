@@ -20,6 +20,7 @@ constexpr uint16_t kKrBoard = 0x71C0;
 constexpr uint16_t kV345AKrBoard = 0x7200;  // its sideband is the firmware's
 constexpr uint16_t kKx4Board = 0x71C1;
 constexpr uint16_t kTnxBoard = 0x7086;
+constexpr uint16_t kValidationBoard = 0xF304;
 
 VEK_STATUS SetLoopback(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     VEK_LINK_SETTINGS settings = handle->LinkSettings;
@@ -76,14 +77,16 @@ TEST(LorvexLoopback, EachOneThatAPortHasComesAndGoes) {
 }
 
 TEST(LorvexLoopback, OneThatACopperPortCannotShowEndsToo) {
-    LORVEX_OPEN_BENCH bench(kTnxBoard);
-    StartTraffic(bench.Handle);
-    LorvexEnableUnits(bench.Handle);
-    ASSERT_EQ(SetLoopback(bench.Handle, 3), VEK_SUCCESS);
-    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
-    ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
-    ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
-    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME{});
+    for (const auto& [device, mode] : {std::pair{kTnxBoard, 3u}, {kValidationBoard, 2u}}) {
+        LORVEX_OPEN_BENCH bench(device);
+        StartTraffic(bench.Handle);
+        LorvexEnableUnits(bench.Handle);
+        ASSERT_EQ(SetLoopback(bench.Handle, mode), VEK_SUCCESS) << device;
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3});
+        ASSERT_EQ(SetLoopback(bench.Handle, VEK_LOOPBACK_NONE), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TEST_FRAME{}) << device;
+    }
 }
 
 TEST(LorvexLoopback, AResetEndsOneThatTheHardwareWouldKeep) {

@@ -17,6 +17,13 @@ VEK_STATUS PhyResult(lorvex_status status) {
     return status == LORVEX_SUCCESS ? VEK_SUCCESS : VEK_HARDWARE_FAILURE;
 }
 
+// Opening a port does not always ask for its PHY.
+lorvex_hw* IdentifyPhy(VEK_ADAPTER_HANDLE handle) {
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (hw->phy.id == 0) (void)lorvex_identify_phy(hw);
+    return hw;
+}
+
 template <typename Access>
 VEK_STATUS OnAnalogBus(VEK_ADAPTER_HANDLE handle, uint32_t bus, Access access) {
     if (handle->MacType == VEK_MAC_V128) return access();
@@ -46,22 +53,20 @@ VEK_STATUS SidebandResult(lorvex_status status) {
 uint32_t _VekLorvexGetPhyType(VEK_ADAPTER_HANDLE handle) { return VEK_MODULE_LORVEX; }
 
 uint32_t _VekLorvexGetPhyAddress(VEK_ADAPTER_HANDLE handle) {
-    return _VekLorvexHw(handle)->phy.mdio_addr;
+    return IdentifyPhy(handle)->phy.mdio_addr;
 }
 
 VEK_STATUS _VekLorvexSetPhyAddress(VEK_ADAPTER_HANDLE handle, uint32_t address) {
     // A larger number would spill into the operation code of every MDIO command.
     constexpr uint32_t kLastMdioAddress = 31;
     if (address > kLastMdioAddress) return VEK_INVALID_PARAMETER;
-    _VekLorvexHw(handle)->phy.mdio_addr = address;
+    IdentifyPhy(handle)->phy.mdio_addr = address;  // a later search would replace it
     return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekLorvexGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id) {
     if (!_VekIsAdapterHandleValid(handle) || id == nullptr) return VEK_INVALID_PARAMETER;
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    if (hw->phy.id == 0) (void)lorvex_identify_phy(hw);
-    *id = hw->phy.id;
+    *id = IdentifyPhy(handle)->phy.id;
     return VEK_SUCCESS;
 }
 
@@ -88,7 +93,7 @@ VEK_STATUS _VekLorvexWritePhyRegister16Ex(VEK_ADAPTER_HANDLE handle, uint32_t de
 
 VEK_STATUS _VekLorvexGetExternalPhyFirmwareVersion(VEK_ADAPTER_HANDLE handle, uint16_t* version) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    lorvex_hw* hw = _VekLorvexHw(handle);
+    lorvex_hw* hw = IdentifyPhy(handle);
     if (hw->phy.type != LORVEX_PHY_TNX && hw->phy.type != LORVEX_PHY_10GBASE_T) {
         return VEK_NOT_ENABLED;
     }

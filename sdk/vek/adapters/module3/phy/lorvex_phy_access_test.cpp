@@ -42,6 +42,24 @@ TEST(LorvexPhyAccess, RegistersAreReachedAtThePhysAddress) {
     EXPECT_EQ(value, MACHINE_MDIO_NOBODY_ANSWERS);
 }
 
+// Each call is the first one after an opening, which does not ask for the PHY of these ports.
+TEST(LorvexPhyAccess, EveryFirstCallFindsThePhy) {
+    for (const uint16_t device : {kLorvexV344, kLorvexV345}) {
+        SCOPED_TRACE(device);
+        LORVEX_ADAPTER_BENCH bench(device, "phy_address=5");
+        uint16_t value = 0;
+        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+        EXPECT_EQ(VekGetPhyAddress(bench.Handle), 5u);
+        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+        EXPECT_EQ(VekGetExternalPhyFirmwareVersion(bench.Handle, &value), VEK_SUCCESS);
+        EXPECT_EQ(value, 0x0402);
+        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+        EXPECT_EQ(VekSetPhyAddress(bench.Handle, 6), VEK_SUCCESS);
+        EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 2, &value), VEK_SUCCESS);
+        EXPECT_EQ(value, MACHINE_MDIO_NOBODY_ANSWERS);
+    }
+}
+
 TEST(LorvexPhyAccess, TheModuleAndTheAnalogBusesKeepTheirOwnBytes) {
     LORVEX_OPEN_BENCH bench(kLorvexV129, 0);
     const VEK_ADAPTER_HANDLE handle = bench.Handle;

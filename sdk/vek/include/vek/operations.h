@@ -206,7 +206,7 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 
 // ---- PHY and I2C
 
-// All ones without a PHY; 40 GbE adapters then give 0.
+// All ones without a PHY; 10 and 40 GbE adapters give 0.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
 // First-generation 10 GbE adapters give 0.
@@ -313,8 +313,8 @@ VEK_STATUS VekGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes, u
 
 // ---- Transmit and receive resources
 
-// A count of 0 or all ones is the family's default; `reserved` is ignored. After resources were
-// freed, the new ones need their unit switched on and their queue chosen again.
+// A count of 0 or all ones is the family's default; `reserved` is ignored. Free a queue's resources
+// before you allocate others; the new ones need their unit switched on and their queue chosen again.
 VEK_STATUS VekAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                         uint64_t reserved);
 
@@ -369,7 +369,8 @@ VEK_STATUS VekReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t que
 
 // Choosing a queue also sets it up. After a start, or when its unit was off, choose each one once
 // that is to send, or that RSS is to fill; only the current one is ready without that. Choose it,
-// too, when it has got new resources.
+// too, when it has got new resources. A 10 GbE virtual function gives VEK_INVALID_HANDLE for a
+// receive queue that is set up already.
 VEK_STATUS VekSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
@@ -513,6 +514,7 @@ VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // Succeeds when the family has no such switch.
 VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // lenient
 
+// 10 GbE adapters steer frames of EtherType 0x8886, whatever `ether_type` is.
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
@@ -872,7 +874,8 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 // ---- Virtual functions as devices of their own
 
 // A stop or reset of the port, and its first start, may end the functions' traffic: enable them
-// again afterwards, then reset those that are open.
+// again afterwards, then reset those that are open. At 10 GbE, function 0 takes its
+// port's queue 0 when it starts.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

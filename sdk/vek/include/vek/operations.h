@@ -531,8 +531,8 @@ uint8_t VekReadRetaEntry(VEK_ADAPTER_HANDLE handle, uint32_t hash);
 
 VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 
-// Enables exactly the offloads in the mask. After a failure of the family none counts as enabled. A
-// 1 GbE adapter does those of sent frames, time stamps included, only after VekSetTxDescriptorType
+// Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
+// 1 and 10 GbE adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType
 // with 1.
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 

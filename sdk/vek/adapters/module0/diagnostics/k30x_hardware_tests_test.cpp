@@ -115,6 +115,16 @@ TEST(K30xHardwareTests, FindDefects) {
     }
 }
 
+TEST(K30xHardwareTests, TheRegisterTestLeavesWhatThePhyAdvertises) {
+    constexpr uint32_t MII_ADVERTISEMENT = 4;
+    BENCH bench(VEK_DEVICE_K305_T1);
+    uint16_t before = 0, after = 0;
+    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, MII_ADVERTISEMENT, &before), VEK_SUCCESS);
+    EXPECT_EQ(bench.Run(TULM_TEST_REGISTERS), VEK_SUCCESS);
+    EXPECT_EQ(VekReadPhyRegister16(bench.Handle, MII_ADVERTISEMENT, &after), VEK_SUCCESS);
+    EXPECT_EQ(after, before);
+}
+
 TEST(K30xHardwareTests, EndWhenAllRegistersReadOnes) {
     BENCH bench(VEK_DEVICE_K461_T1);
     for (uint32_t offset = 0; offset < 0x2'0000; offset += 4)

@@ -159,22 +159,22 @@ std::array<TULM_REGISTER_TEST_ROW, 12> ResetValues(const TULM_ADAPTER_NODE* adap
     };
 }
 
-// Gives the advertisement to leave behind.
-uint16_t ResetPhy(const TULM_ADAPTER_NODE* adapter) {
+// Whether only the PHY was reset, which then no longer advertises what the adapter has set.
+bool ResetPhy(const TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     const dovra_phy_type type = K30xPhyTypeOf(adapter);
     if (type != dovra_phy_ovq && type != dovra_phy_ovq2 && type != dovra_phy_ovq3 &&
         type != dovra_phy_qnl) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Perform full adapter RESET to reset PHY\n");
         ResetAndStop(handle);
-        return ADVERTISED_SPEEDS;
+        return false;
     }
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Soft reset the PHY\n");
     uint16_t control = 0;
     if (VekReadPhyRegister16(handle, MII_CONTROL, &control) == VEK_SUCCESS) {
         (void)VekWritePhyRegister16(handle, MII_CONTROL, control | MII_RESET);
     }
-    return ADVERTISED_SPEEDS_AND_PAUSE;
+    return true;
 }
 
 uint16_t ReadAdvertisement(VEK_ADAPTER_HANDLE handle) {
@@ -184,25 +184,26 @@ uint16_t ReadAdvertisement(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS TryPhy(const TULM_ADAPTER_NODE* adapter) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
-    const uint16_t to_leave = ResetPhy(adapter);
+    const bool phy_alone = ResetPhy(adapter);
     VekDelayMilliseconds(kPhyResetMs);
     (void)_VekK30xInitPhyParamsIfNeeded(handle);
-    uint16_t value = ReadAdvertisement(handle);
-    if ((value & ADVERTISED_SPEEDS) != ADVERTISED_SPEEDS) {
+    const uint16_t advertised = ReadAdvertisement(handle);
+    if ((advertised & ADVERTISED_SPEEDS) != ADVERTISED_SPEEDS) {
         return VekTraceFailure(_TulmMakeStatus(TULM_PHY_REGISTER_TEST_FAILED),
                                TULM_TRACE_TEST_ERROR,
                                "PHY Reset Test FAILED - PHY reg %d read 0x%04x after reset\n",
-                               MII_ADVERTISEMENT, value);
+                               MII_ADVERTISEMENT, advertised);
     }
     (void)VekWritePhyRegister16(handle, MII_ADVERTISEMENT, kPhyPattern);
-    value = ReadAdvertisement(handle);
+    const uint16_t value = ReadAdvertisement(handle);
     if (value != kPhyPattern) {
         return VekTraceFailure(
             _TulmMakeStatus(TULM_PHY_WRITE_FAILED), TULM_TRACE_TEST_ERROR,
             "PHY Read/Write Test FAILED - PHY reg %d wrote 0x%04x but read 0x%04x\n",
             MII_ADVERTISEMENT, kPhyPattern, value);
     }
-    (void)VekWritePhyRegister16(handle, MII_ADVERTISEMENT, to_leave);
+    (void)VekWritePhyRegister16(handle, MII_ADVERTISEMENT,
+                                phy_alone ? ADVERTISED_SPEEDS_AND_PAUSE : advertised);
     return VEK_SUCCESS;
 }
 

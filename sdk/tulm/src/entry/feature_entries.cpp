@@ -83,10 +83,8 @@ VEK_STATUS CheckCapability(const TULM_ADAPTER_NODE* adapter, VEK_CAPABILITY_MASK
     return HasCapability(adapter, mask) ? VEK_SUCCESS : _TulmMakeStatus(TULM_TEST_NOT_SUPPORTED);
 }
 
-VEK_STATUS RunFeature(const FEATURE& feature, TULM_ADAPTER_NODE* adapter,
-                      VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
-    const VEK_STATUS status = CheckCapability(adapter, feature.Capability);
-    if (status != VEK_SUCCESS) return status;
+VEK_STATUS RunPass(const FEATURE& feature, TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
+                   TULM_STOP_WORD* stop) {
     const uint32_t max_size =
         feature.MaxSize == kLargestFrame ? MaxFrameSize(adapter) : feature.MaxSize;
     TULM_TXRX_PARAMETERS parameters = FeatureParameters(feature.MinSize, max_size);
@@ -97,17 +95,27 @@ VEK_STATUS RunFeature(const FEATURE& feature, TULM_ADAPTER_NODE* adapter,
     return RunPhasedTest(adapter, feature.Slot, &parameters, settings, STOP_WORD(stop));
 }
 
+VEK_STATUS RunFeature(const FEATURE& feature, TULM_ADAPTER_NODE* adapter,
+                      VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
+    const VEK_STATUS status = CheckCapability(adapter, feature.Capability);
+    if (status != VEK_SUCCESS) return status;
+    const SAVED_OFFLOADS saved(adapter);
+    return RunPass(feature, adapter, settings, stop);
+}
+
 // Every pass enables its own offloads and the feature's capability.
 VEK_STATUS RunPasses(FEATURE feature, std::span<const PASS> passes, TULM_ADAPTER_NODE* adapter,
                      VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     VEK_STATUS status = CheckCapability(adapter, feature.Capability);
+    if (status != VEK_SUCCESS) return status;
+    const SAVED_OFFLOADS saved(adapter);
     for (const PASS& pass : passes) {
         if (status != VEK_SUCCESS) break;
         if (!HasCapability(adapter, pass.Needs)) continue;
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Testing %s offload.....\n", pass.Name);
         feature.Offloads = feature.Capability | pass.Offloads;
         feature.Format = pass.Format;
-        status = RunFeature(feature, adapter, settings, stop);
+        status = RunPass(feature, adapter, settings, stop);
         if (stop != nullptr && IsStopped(stop)) break;
     }
     return status;
@@ -116,6 +124,7 @@ VEK_STATUS RunPasses(FEATURE feature, std::span<const PASS> passes, TULM_ADAPTER
 VEK_STATUS RunChecksumTest(FEATURE_SLOT slot, std::span<const PASS> passes,
                            TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                            TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const uint32_t packets =
         HasCapability(adapter, kAllTunnels) ? kOffloadPacketsPerTunnel : kOffloadPackets;
     return RunPasses({.Slot = slot, .Packets = packets}, passes, adapter, settings, stop);
@@ -137,6 +146,7 @@ VEK_STATUS RunSctpTest(FEATURE_SLOT slot, VEK_CAPABILITY_MASK capability,
 VEK_STATUS RunVlanTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                        TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS saved(adapter);
     const uint32_t max_size = std::max(MaxFrameSize(adapter), kVlanTagSize) - kVlanTagSize;
     TULM_TXRX_PARAMETERS parameters = LoopbackParameters(TULM_MIN_FRAME_SIZE, max_size);
     parameters.PacketsToSend = 0;
@@ -145,8 +155,6 @@ VEK_STATUS RunVlanTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter, VEK_LINK_S
 
 VEK_STATUS RunTunnelOffloadTest(FEATURE_SLOT slot, TULM_ADAPTER_NODE* adapter,
                                 VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
-    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    const SAVED_OFFLOADS saved(adapter);
     return RunFeature({.Slot = slot, .Packets = kOffloadPackets}, adapter, settings, stop);
 }
 
@@ -312,15 +320,12 @@ VEK_STATUS TestBcnFilter(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
 
 VEK_STATUS TulmTestTxChecksumOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                                      TULM_STOP_WORD* stop) {
-    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
-    const SAVED_OFFLOADS saved(adapter);
     return RunChecksumTest(&SLOTS::TestTxChecksumOffload, kTxChecksumPasses, adapter, settings,
                            stop);
 }
 
 VEK_STATUS TulmTestRxChecksumOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                                      TULM_STOP_WORD* stop) {
-    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     return RunChecksumTest(&SLOTS::TestRxChecksumOffload, kRxChecksumPasses, adapter, settings,
                            stop);
 }
@@ -433,6 +438,7 @@ VEK_STATUS TulmTestRscOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* set
                               TULM_STOP_WORD* stop) {
     const VEK_STATUS status = CheckCapability(adapter, VEK_CAPABILITY_RSC);
     if (status != VEK_SUCCESS) return status;
+    const SAVED_OFFLOADS saved(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
     TULM_TXRX_PARAMETERS parameters = RscParameters();
     VEK_LINK_SETTINGS own;
@@ -457,7 +463,8 @@ VEK_STATUS TulmTestFiveTupleFilterOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_S
 }
 
 VEK_STATUS TulmRunWakeUpFilterTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
-    if (stop == nullptr) return VEK_INVALID_PARAMETER;
+    if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS saved(adapter);
     TULM_TXRX_PARAMETERS parameters{};
     parameters.PacketSize = TULM_TEST_PACKET_SIZE;
     parameters.ClearStatsCounts = true;
@@ -473,6 +480,7 @@ VEK_STATUS TulmTestBcnRx(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
     if (VekSetupBcnFilter(adapter->VekHandle, 0, 0, 0, 0) == VEK_NOT_IMPLEMENTED)
         return VEK_NOT_IMPLEMENTED;
     const SAVED_LOOPBACK loopback(adapter);  // the reset may end it
+    const SAVED_OFFLOADS offloads(adapter);
     const SAVED_DESCRIPTOR_TYPES types(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
 

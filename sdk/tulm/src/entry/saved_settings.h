@@ -22,11 +22,15 @@ inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTING
     if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
 }
 
-// The enabled offloads.
+// The enabled offloads. The receive checksums, which a reset switches on, stay on.
 struct SAVED_OFFLOADS {
     explicit SAVED_OFFLOADS(const TULM_ADAPTER_NODE* adapter)
         : Handle(adapter->VekHandle), Offloads(VekGetEnabledOffloads(Handle)) {}
-    ~SAVED_OFFLOADS() { (void)VekSetChecksumOffload(Handle, Offloads); }
+    ~SAVED_OFFLOADS() {
+        constexpr VEK_CAPABILITY_MASK kOnAfterReset = 0x50;
+        (void)VekSetChecksumOffload(Handle,
+                                    Offloads | (VekGetEnabledOffloads(Handle) & kOnAfterReset));
+    }
     SAVED_OFFLOADS(const SAVED_OFFLOADS&) = delete;
 
     const VEK_ADAPTER_HANDLE Handle;

@@ -96,6 +96,30 @@ TEST(SavedSettings, OffloadsTouchNoFrameWithoutHeadersAndStillFinishTheLastPacke
     }
 }
 
+TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
+    const struct {
+        const char* family;
+        uint32_t test;
+        VEK_CAPABILITY_MASK found;
+    } cases[] = {
+        {"brenq", TULM_TEST_RX_CHECKSUM_OFFLOAD, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"brenq", TULM_TEST_VLAN, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"brenq", TULM_TEST_WAKE_UP_FILTERS, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"lorvex", TULM_TEST_RSC, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"lorvex", TULM_TEST_BCN_RX_SHORT, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"lorvex", TULM_TEST_RX_QUEUES, 0},  // it uses RSS
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.family) + " " + std::to_string(c.test));
+        ENGINE_BENCH bench(c.family, 1, "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK);
+        EXPECT_EQ(VekSetChecksumOffload(bench.Handle, c.found), VEK_SUCCESS);
+        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, c.test, &bench.Stop, nullptr,
+                                            nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), c.found);
+    }
+}
+
 TEST(SavedSettings, AReceiveQueueThatWasOffStaysOff) {
     for (const char* family : {"brenq", "lorvex"}) {
         SCOPED_TRACE(family);

@@ -187,10 +187,11 @@ VEK_STATUS TestPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* paramet
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
     const uint32_t count = VekGetMaxIpSecSaCount(handle);
     const PACKET_BUFFER table(true, count * sizeof(VEK_IPSEC_ASSOCIATION));
+    const PACKET_BUFFER own_table(true, count * sizeof(VEK_IPSEC_ASSOCIATION));
     const PACKET_BUFFER segments(with_tso, TULM_SEGMENT_AREA_BYTES);
     IPSEC_TEST test{adapter, parameters, stop, segments};
-    if (table == nullptr || (with_tso && segments == nullptr) || test.Packet == nullptr ||
-        test.Received.Bytes == nullptr) {
+    if (table == nullptr || own_table == nullptr || (with_tso && segments == nullptr) ||
+        test.Packet == nullptr || test.Received.Bytes == nullptr) {
         return VEK_NOT_ENOUGH_SPACE;
     }
     const VEK_CAPABILITY_MASK enabled = VekGetEnabledOffloads(handle);
@@ -201,6 +202,9 @@ VEK_STATUS TestPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* paramet
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, with_tso ? "Starting IpSec  and TSO Support in HW test\n"
                                                   : "Starting IpSec Support in HW test\n");
     SetDescriptorTypes(adapter, TULM_EXTENDED_DESCRIPTORS, TULM_EXTENDED_DESCRIPTORS);
+    VEK_IPSEC_CONFIGURATION own{};
+    own.Associations = reinterpret_cast<VEK_IPSEC_ASSOCIATION*>(own_table.Bytes);
+    (void)VekGetIpSecConfiguration(handle, &own);
     StoreAssociations(handle, {reinterpret_cast<VEK_IPSEC_ASSOCIATION*>(table.Bytes), count},
                       with_tso);
     EnableOffloads(test, VEK_CAPABILITY_IPSEC | (with_tso ? VEK_CAPABILITY_TSO : 0));
@@ -208,6 +212,8 @@ VEK_STATUS TestPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* paramet
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < kPackets && status == VEK_SUCCESS && !IsStopped(stop); ++i)
         status = with_tso ? TestLargePacket(test, i) : TestPacket(test, i);
+    (void)VekSetChecksumOffload(handle, 0);  // takes the test's associations out of the adapter
+    (void)VekSetIpSecConfiguration(handle, &own);
     EnableOffloads(test, enabled);
     return status;
 }

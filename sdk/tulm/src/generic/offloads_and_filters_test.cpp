@@ -91,8 +91,15 @@ using OffloadOrFilterTest = testing::TestWithParam<FEATURE_TEST>;
 TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     FEATURE_BENCH bench(GetParam().Family);
     const std::vector<uint8_t> own = bench.Address();
+    VEK_IPSEC_CONFIGURATION found{}, left{};
+    (void)VekGetIpSecConfiguration(bench.Handle, &found);
     const TRACE_RECORDER trace(VEK_TRACE_ERROR);
     EXPECT_EQ(bench.Run(GetParam().Id), VEK_SUCCESS) << trace.Text();
+    (void)VekGetIpSecConfiguration(bench.Handle, &left);
+    EXPECT_EQ(left.Count, found.Count);
+    uint32_t wake_ups = 0;
+    (void)VekGetWakeUpStatus(bench.Handle, &wake_ups);
+    EXPECT_EQ(wake_ups, 0u);
     if (GetParam().Packets != 0) {
         EXPECT_EQ(bench.Sent(), GetParam().Packets);
     }

@@ -76,6 +76,9 @@ VEK_STATUS TulmTestWakeUpFilters(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETER
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     EnterLoopback(adapter, parameters, settings, stop);
     const VEK_STATUS status = TestFrames(adapter, parameters, stop);
+    // Else any broadcast could wake the computer later on.
+    (void)VekSetWakeUpFilter(adapter->VekHandle, 0);
+    (void)VekClearWakeUpStatus(adapter->VekHandle);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;
 }

@@ -10,6 +10,7 @@
 #include "families/loopback.h"
 #include "generic/link.h"
 #include "module5/brenq_adapter.h"
+#include "module5/brenq_register_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
 #include "module5/hardware/brenq_packet_types.h"
 #include "module5/link/brenq_loopback.h"
@@ -18,6 +19,7 @@
 #include "packets/byte_order.h"
 #include "packets/header_chain.h"
 #include "packets/test_packet.h"
+#include "registers/confirmed_read.h"
 
 namespace {
 
@@ -60,6 +62,28 @@ constexpr BIT_FIELD WOKEN_BY_MAGIC_PACKET = Bits(1, 1);
 constexpr uint32_t kAfterLinkMs = 400;
 constexpr uint32_t kAfterFiltersMs = 100;
 
+// The registers that VekSetWakeUpFilter changes. They outlast the program, and the adapter would
+// wake the computer by them.
+struct SAVED_WAKE_UP {
+    static constexpr uint32_t kRegisters[] = {0x6B400, 0xB8080, 0x6B200, 0x6C800};
+
+    explicit SAVED_WAKE_UP(VEK_ADAPTER_HANDLE handle) : Handle(handle) {
+        for (size_t i = 0; i < std::size(kRegisters); ++i)
+            Known &=
+                _VekReadConfirmedMacRegister32(handle, kRegisters[i], &Values[i]) == VEK_SUCCESS;
+    }
+    ~SAVED_WAKE_UP() {
+        for (size_t i = 0; i < std::size(kRegisters) && Known; ++i)
+            (void)_VekBrenqWriteRegisterViaAdminQ(Handle, kRegisters[i], Values[i]);
+        (void)VekClearWakeUpStatus(Handle);
+    }
+    SAVED_WAKE_UP(const SAVED_WAKE_UP&) = delete;
+
+    const VEK_ADAPTER_HANDLE Handle;
+    uint32_t Values[std::size(kRegisters)] = {};
+    bool Known = true;
+};
+
 void BuildMagicPacket(ROUND_TRIP& trip) {
     trip.Parameters->PacketFormat = kMagicPacketFromChain;
     (void)_TulmClearPacketHeaders(trip.Adapter);
@@ -93,6 +117,7 @@ VEK_STATUS WakeByMagicPacket(ROUND_TRIP& trip) {
     if (!WaitForTestLink(trip.Adapter, *trip.Parameters, trip.Stop)) return VEK_NO_LINK;
     VekDelayMilliseconds(kAfterLinkMs);
     BuildMagicPacket(trip);
+    const SAVED_WAKE_UP saved(handle);
     VEK_STATUS status = VekSetWakeUpFilter(handle, kAllWakeUpFilters);
     if (status == VEK_SUCCESS) status = VekClearWakeUpStatus(handle);
     if (status != VEK_SUCCESS) return status;

@@ -7,9 +7,11 @@
 
 #include "adapter.h"
 #include "engine/engine_fixture.h"
+#include "machine/kit/inspect.h"
 #include "machine/models/brenq/brenq_model.h"
 #include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_adapter.h"
+#include "module5/diagnostics/brenq_diagnostics_fixture.h"
 #include "module5/diagnostics/brenq_virtual_tests.h"
 #include "module5/link/brenq_loopback.h"
 #include "testing/trace_fixture.h"
@@ -67,6 +69,17 @@ TEST(BrenqFilterTests, EachDefectIsFoundAndLeavesNoFilterOrLoopback) {
         EXPECT_EQ(_VekBrenqGetLoopbackMode(bench.Handle, &mode), VEK_SUCCESS);
         EXPECT_EQ(mode, TULM_LOOPBACK_NONE);
     }
+}
+
+TEST(BrenqFilterTests, AfterTheWakeUpTestNoMagicPacketWakesTheComputer) {
+    constexpr uint32_t WAKE_FILTERS = 0x6B400;
+    BRENQ_DIAGNOSTICS_BENCH bench;
+    const uint32_t found = ModelRegister(bench.Device, WAKE_FILTERS);
+    EXPECT_EQ(TulmRunWakeUpFilterTest(bench.Adapter, &bench.Stop), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, WAKE_FILTERS), found);
+    uint32_t reasons = 0;
+    EXPECT_EQ(VekGetWakeUpStatus(bench.Handle, &reasons), VEK_SUCCESS);
+    EXPECT_EQ(reasons, 0u);
 }
 
 TEST(BrenqFilterTests, TheMailboxTestComparesWhatThePortReceives) {

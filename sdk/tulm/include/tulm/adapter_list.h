@@ -87,7 +87,9 @@ VEK_DEVICE_LOCATION* TulmGetDeviceLocationStruct(TULM_ADAPTER_NODE* adapter);
 PCI_DEVICE* TulmGetPciDeviceStruct(TULM_ADAPTER_NODE* adapter);
 VEK_LINK_STATE* TulmGetLinkStateStruct(TULM_ADAPTER_NODE* adapter);
 uint32_t TulmGetInitFlags(const TULM_ADAPTER_NODE* adapter);
-uint32_t TulmIsTestInProgress(const TULM_ADAPTER_NODE* adapter);  // TULM_TEST_STATE; any thread
+// A TULM_TEST_STATE; any thread may ask. The network test and the external loopback test leave
+// their last phase there.
+uint32_t TulmIsTestInProgress(const TULM_ADAPTER_NODE* adapter);
 
 // The process's table of adapters that take part in a multi-adapter test.
 constexpr uint32_t TULM_MAX_MULTI_ADAPTERS = 16;

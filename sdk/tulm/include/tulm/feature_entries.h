@@ -1,7 +1,7 @@
 // Tests of one offload or filter feature each, with fixed parameters; tests.h says what holds for
 // all entry points. An adapter without the feature's capability gives TULM_TEST_NOT_SUPPORTED.
 // `settings` may be null. Only TulmTestBcnRx clears *stop and shows in the test state. The port has
-// the loopback and the types of descriptors afterwards that it had before.
+// the loopback, the offloads and the types of descriptors afterwards that it had before.
 #pragma once
 #include <cstdint>
 
@@ -46,7 +46,9 @@ VEK_STATUS TulmTestBcnRx(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings
 
 // Bring the adapter's table from its present count to configuration->Count, which is cut to the
 // adapter's capacity: new rows are random, dropped ones zero. The caller's table must have that
-// capacity (VekGetMaxIpSecSaCount, VekGetFilterCapability).
+// capacity (VekGetMaxIpSecSaCount, VekGetFilterCapability) and hold the present rows: start with
+// VekGetIpSecConfiguration or VekGetFiveTupleFilterConfiguration, since an adapter comes with one
+// association.
 VEK_STATUS TulmGenerateIpSecAssociations(TULM_ADAPTER_NODE* adapter,
                                          VEK_IPSEC_CONFIGURATION* configuration);
 // Without a table, this call only allocates one (for VekFreeMemory); the next one fills it.

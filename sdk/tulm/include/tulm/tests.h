@@ -43,7 +43,8 @@ VEK_STATUS TulmTestIpSecurity(TULM_ADAPTER_NODE* adapter, const void* vectors,
 
 TULM_ADAPTER_OPERATION TulmTestEeprom;
 TULM_ADAPTER_OPERATION TulmTestShadowRam;
-TULM_ADAPTER_OPERATION TulmTestDmac;  // a failed reset gives VEK_INVALID_PARAMETER here
+// Leaves DMA coalescing on. A failed reset gives VEK_INVALID_PARAMETER here.
+TULM_ADAPTER_OPERATION TulmTestDmac;
 
 using TULM_LINK_TEST = VEK_STATUS(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                                   TULM_STOP_WORD* stop);

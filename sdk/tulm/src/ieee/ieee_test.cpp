@@ -8,6 +8,7 @@
 #include "engine/engine_fixture.h"
 #include "machine/kit/inspect.h"
 #include "machine/models/dovra/phy_model.h"
+#include "vek/operations.h"
 #include "vek/os.h"
 
 namespace {
@@ -35,6 +36,29 @@ TEST(IeeeRunTest, SendsTheTestsPacketUntilItIsStopped) {
         EXPECT_EQ(TulmRunIeeeTestWithParameters(bench.Adapter, c.test, 0, 0, &bench.Stop),
                   VEK_SUCCESS);
         EXPECT_EQ(frames.size(), 6u);
+    }
+}
+
+TEST(IeeeRunTest, LeavesAPortThatReachesItsPartnerAtItsOwnSpeed) {
+    for (const char* family : {"k20x", "dovra device=0x4140", "dovra device=0x4740"}) {
+        for (const uint32_t test : {1, 10, 15}) {
+            SCOPED_TRACE(std::string(family) + " test " + std::to_string(test));
+            ENGINE_BENCH bench(family);
+            VEK_LINK_STATE before{}, after{};
+            EXPECT_TRUE(bench.HasLink());
+            EXPECT_EQ(VekGetLinkState(bench.Handle, &before), VEK_SUCCESS);
+            bench.Stop = TULM_STOP;
+            EXPECT_EQ(TulmRunIeeeTest(bench.Adapter, test, &bench.Stop, 0), VEK_SUCCESS);
+
+            bool reached = false;
+            bench.ConnectStation([&](const TEST_FRAME&) { reached = true; });
+            EXPECT_TRUE(bench.HasLink());
+            EXPECT_EQ(VekGetLinkState(bench.Handle, &after), VEK_SUCCESS);
+            EXPECT_EQ(after.LinkSpeedDuplex, before.LinkSpeedDuplex);
+            EXPECT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+            EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(100)), VEK_SUCCESS);
+            EXPECT_TRUE(reached);
+        }
     }
 }
 

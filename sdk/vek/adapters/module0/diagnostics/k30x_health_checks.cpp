@@ -8,6 +8,7 @@
 #include "module0/hardware/common/dovra_mac.h"
 #include "module0/hardware/common/dovra_mailbox.h"
 #include "module0/k30x_register_access.h"
+#include "registers/confirmed_read.h"
 #include "tulm/k30x_status.h"
 #include "tulm/tests.h"
 #include "vek/link.h"
@@ -31,15 +32,18 @@ constexpr uint32_t TEMPERATURE = 0x8100;
 constexpr BIT_FIELD TEMPERATURE_READING = Bits(8, 0);
 constexpr BIT_FIELD TEMPERATURE_NEGATIVE = Bits(8, 8);
 constexpr BIT_FIELD TEMPERATURE_DEGREES = Bits(7, 0);
-constexpr uint32_t LOW_THRESHOLD = 0x8104;
-constexpr uint32_t MIDDLE_THRESHOLD = 0x8108;
-constexpr uint32_t HIGH_THRESHOLD = 0x810C;
 constexpr uint32_t ALARMS = 0x8110;
 constexpr uint32_t ALARM_LOW = 1 << 30;
 constexpr uint32_t ALARM_MIDDLE = 1 << 1;
 constexpr uint32_t ALARM_HIGH = 1 << 0;
 constexpr uint32_t FORCED_TEMPERATURE = 0x811C;  // with the fields of TEMPERATURE
 constexpr uint32_t FORCED_ON = 1u << 31;
+
+// 110, 115 and 120 degrees, each with a hysteresis of 10.
+constexpr struct {
+    uint32_t Register;
+    uint32_t ForTest;
+} kThresholds[] = {{0x8104, 0x030A'006E}, {0x8108, 0x100A'0073}, {0x810C, 0x800A'0078}};
 
 constexpr uint32_t COALESCING = 0x2508;
 constexpr uint32_t COALESCING_ON = 1u << 31;
@@ -189,10 +193,7 @@ VEK_STATUS CheckAlarms(VEK_ADAPTER_HANDLE handle, dovra_hw* hw) {
         return _TulmMakeStatus(TULM_ADAPTER_OVERHEATED);
     }
     if (!locked) return _TulmMakeStatus(TULM_WRONG_ALARM);
-    // 110, 115 and 120 degrees, each with a hysteresis of 10.
-    _VekK30xWriteRegister(handle, LOW_THRESHOLD, 0x030A'006E);
-    _VekK30xWriteRegister(handle, MIDDLE_THRESHOLD, 0x100A'0073);
-    _VekK30xWriteRegister(handle, HIGH_THRESHOLD, 0x800A'0078);
+    for (const auto& row : kThresholds) _VekK30xWriteRegister(handle, row.Register, row.ForTest);
     _VekK30xWriteRegister(handle, FORCED_TEMPERATURE, FORCED_ON | reading);
     dovra_put_hw_semaphore_generic(hw);
     VekDelayMilliseconds(500);
@@ -247,10 +248,21 @@ VEK_STATUS _TulmK30xTestLinkDisconnect(TULM_ADAPTER_NODE* adapter, bool prepare)
 
 VEK_STATUS _TulmK30xTestOverheatingAlarms(TULM_ADAPTER_NODE* adapter) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Entering _TulmK30xTestOverheatingAlarms Test\n");
-    dovra_hw* hw = _VekK30xHw(adapter->VekHandle);
-    const VEK_STATUS status = CheckAlarms(adapter->VekHandle, hw);
+    const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
+    dovra_hw* hw = _VekK30xHw(handle);
+    // The adapter is protected by its own thresholds, which no reset brings back.
+    uint32_t own[std::size(kThresholds)] = {};
+    for (size_t i = 0; i < std::size(own); ++i) {
+        if (_VekReadConfirmedMacRegister32(handle, kThresholds[i].Register, &own[i]) !=
+            VEK_SUCCESS) {
+            return _TulmMakeStatus(TULM_WRONG_ALARM);
+        }
+    }
+    const VEK_STATUS status = CheckAlarms(handle, hw);
     if (TakeSemaphore(hw)) {
-        _VekK30xClearBits(adapter->VekHandle, FORCED_TEMPERATURE, FORCED_ON);
+        _VekK30xClearBits(handle, FORCED_TEMPERATURE, FORCED_ON);
+        for (size_t i = 0; i < std::size(own); ++i)
+            _VekK30xWriteRegister(handle, kThresholds[i].Register, own[i]);
         dovra_put_hw_semaphore_generic(hw);
     }
     return status;

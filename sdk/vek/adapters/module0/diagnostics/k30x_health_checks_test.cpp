@@ -62,6 +62,8 @@ TEST(K30xHealth, AlarmsComeAndGoAtTheirTemperatures) {
         EXPECT_EQ(TulmTestOverheatingAlarms(bench.Adapter), c.status);
         EXPECT_EQ(trace.Count("Thermal state"), c.samples);
         EXPECT_EQ(ModelRegister(bench.Device, 0x811C) >> 31, 0u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x8104), 100u);  // each as before
+        EXPECT_EQ(ModelRegister(bench.Device, 0x810C), 110u);
     }
 }
 

@@ -32,6 +32,7 @@ VEK_STATUS RunLinkTest(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     const TEST_IN_PROGRESS test(adapter);
     VEK_LINK_SETTINGS settings{};
     (void)_TulmGetTestLinkSettings(adapter, &settings);
+    KeepFlowControl(adapter, &settings);  // these settings stay
     (void)_TulmStartAdapterForTest(adapter, nullptr, &settings, false);
     return CallTest(adapter, &SLOTS::TestLink, stop);
 }

@@ -120,6 +120,20 @@ TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
     }
 }
 
+TEST(SavedSettings, TheLinkTestLeavesThePortItsFlowControl) {
+    for (const char* family : {"dovra device=0x4140", "v12x"}) {
+        SCOPED_TRACE(family);
+        ENGINE_BENCH bench(family);
+        VEK_LINK_STATE before{}, after{};
+        EXPECT_TRUE(bench.HasLink());
+        EXPECT_EQ(VekGetLinkState(bench.Handle, &before), VEK_SUCCESS);
+        EXPECT_EQ(TulmTestLink(bench.Adapter, nullptr), VEK_SUCCESS);
+        EXPECT_TRUE(bench.HasLink());
+        EXPECT_EQ(VekGetLinkState(bench.Handle, &after), VEK_SUCCESS);
+        EXPECT_EQ(after.LinkFlowControl, before.LinkFlowControl);
+    }
+}
+
 TEST(SavedSettings, AReceiveQueueThatWasOffStaysOff) {
     for (const char* family : {"brenq", "lorvex"}) {
         SCOPED_TRACE(family);

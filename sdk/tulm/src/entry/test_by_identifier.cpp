@@ -164,6 +164,8 @@ VEK_STATUS RunExternalLoopback(TULM_ADAPTER_NODE* adapter, const void* counts, c
 
 VEK_STATUS RunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS settings,
                           const void* speeds, TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    KeepFlowControl(adapter, &settings);  // these settings stay
     if (speeds != nullptr) {
         std::memcpy(&settings.AutoNegAdvertisedSpeedDuplex, speeds, sizeof(uint32_t));
         settings.AutoNegEnabled = 1;

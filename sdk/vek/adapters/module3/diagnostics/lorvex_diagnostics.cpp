@@ -316,12 +316,12 @@ void FillByPhy(const TULM_ADAPTER_NODE* adapter, TULM_DIAGNOSTICS_FUNCTION_TABLE
     uint16_t unused = 0;
     (void)VekReadPhyRegister16(adapter->VekHandle, 0, &unused);  // has the PHY identified
     const uint32_t module = ModuleType(adapter);
-    const uint32_t phy = Hardware(adapter).phy.type;
-    if (phy == LORVEX_PHY_TNX || phy == LORVEX_PHY_10GBASE_T || phy == LORVEX_PHY_EXTERNAL_T) {
+    if (_TulmLorvexHasCopperPhy(adapter)) {
         table->TestPhyLoopback = _TulmLorvexTestPhyLoopback;
         table->CheckOverheat = _TulmLorvexCheckOverheat;
-        table->GetCableQuality =
-            phy == LORVEX_PHY_TNX ? _TulmLorvexGetCableQuality : _TulmLorvexGetCableQualityAq;
+        table->GetCableQuality = Hardware(adapter).phy.type == LORVEX_PHY_TNX
+                                     ? _TulmLorvexGetCableQuality
+                                     : _TulmLorvexGetCableQualityAq;
     } else if ((module & kGradedSerialLinks) != 0) {
         table->GetCableQuality = _TulmLorvexGetCableQualitySerialLink;
     }

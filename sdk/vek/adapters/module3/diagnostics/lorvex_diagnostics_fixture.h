@@ -10,6 +10,7 @@
 constexpr uint16_t kLorvexV128Copper = 0x7046;  // with a fan
 constexpr uint16_t kLorvexV129Copper = 0x7086;
 constexpr uint16_t kLorvexV345XBackplane = 0x71C0;
+constexpr uint16_t kLorvexV345XFiber = 0x15CE;
 
 std::string LorvexBoard(uint16_t device_id, const std::string& settings = "");
 

@@ -304,7 +304,7 @@ TEST(LorvexSetups, TheCoalescingTestEndsOnARingThatStaysFull) {
 }
 
 TEST(LorvexSetups, TimeSyncFindsALoopbackInEveryKindOfPhy) {
-    for (const uint16_t device : {kLorvexV345, kLorvexV345XBackplane}) {
+    for (const uint16_t device : {kLorvexV345, kLorvexV345XBackplane, kLorvexV345XFiber}) {
         SCOPED_TRACE(LorvexBoard(device));
         LORVEX_DIAGNOSTICS_BENCH bench(device);
         MachineDisconnect(bench.Device);

@@ -73,8 +73,9 @@ VEK_STATUS _TulmLorvexTestTimeSync(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMET
             return VekTraceFailure(_TulmMakeStatus(TULM_TIME_SYNC_TEST_FAILED),
                                    TULM_TRACE_TEST_ERROR, "Unable to get link settings!\n");
         }
-        own.LoopbackMode =
-            _TulmLorvexHasInternalPhy(adapter) ? TULM_LOOPBACK_TRANSCEIVER : TULM_LOOPBACK_PHY;
+        own.LoopbackMode = _TulmLorvexHasInternalPhy(adapter) ? TULM_LOOPBACK_TRANSCEIVER
+                           : _TulmLorvexHasCopperPhy(adapter) ? TULM_LOOPBACK_PHY
+                                                              : TULM_LOOPBACK_MAC;
     }
     return _TulmGenericTestTimeSync(adapter, parameters, GivenOr(settings, &own), stop);
 }

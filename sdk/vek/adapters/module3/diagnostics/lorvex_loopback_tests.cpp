@@ -76,6 +76,11 @@ bool _TulmLorvexHasInternalPhy(const TULM_ADAPTER_NODE* adapter) {
            PhyType(adapter) == LORVEX_PHY_INTERNAL_KX4;
 }
 
+bool _TulmLorvexHasCopperPhy(const TULM_ADAPTER_NODE* adapter) {
+    return PhyType(adapter) == LORVEX_PHY_TNX || PhyType(adapter) == LORVEX_PHY_10GBASE_T ||
+           PhyType(adapter) == LORVEX_PHY_EXTERNAL_T;
+}
+
 VEK_STATUS _TulmLorvexLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                const uint8_t* data, TULM_STOP_WORD* stop) {

@@ -7,6 +7,8 @@
 
 // The KR and KX4 PHYs inside the embedded controllers, which loop at the transceiver.
 bool _TulmLorvexHasInternalPhy(const TULM_ADAPTER_NODE* adapter);
+// The PHYs of copper ports, the only ones with a PHY loopback.
+bool _TulmLorvexHasCopperPhy(const TULM_ADAPTER_NODE* adapter);
 
 // The engine, in the mode that `settings` name.
 TULM_LOOPBACK_TEST _TulmLorvexLoopback;

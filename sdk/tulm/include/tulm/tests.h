@@ -26,7 +26,8 @@ VEK_STATUS TulmPerformDiagnosticTest(TULM_ADAPTER_NODE* adapter, TULM_PROGRESS_C
                                      const void* record, char* text);
 
 // *count: room in `tests` on entry, the number of supported tests on return; VEK_NOT_ENOUGH_SPACE
-// when not all of them fitted. Without an array it gives that status and TULM_MAX_TESTS.
+// when not all of them fitted. Without an array it gives that status and TULM_MAX_TESTS. A listed
+// test still gives VEK_NOT_IMPLEMENTED on a port whose controller or PHY has no such test.
 VEK_STATUS TulmGetSupportedTests(TULM_ADAPTER_NODE* adapter, uint32_t* count, uint32_t* tests);
 bool TulmIsTestSupported(TULM_ADAPTER_NODE* adapter, uint64_t test);
 const char* TulmGetTestName(uint64_t test);  // "Unknown" for a test without a name

@@ -150,7 +150,8 @@ struct TULM_TXRX_PARAMETERS {        // 176 bytes
     uint64_t PacketCountLimit;       // bound for tests that count up to one
     uint64_t PacketsToSend;          // 0xFFFFFFFF: no limit; what 0 means differs by test
     uint64_t PacketsToReceive;       // 0 or 0xFFFFFFFF: no target
-    uint64_t TransmitDescriptor[2];  // low 16 bits of [1], when not 0, replace the length
+    uint64_t TransmitDescriptor[2];  // low 16 bits of [1], when not 0, replace the length, but
+                                     // not on 40 GbE
     uint64_t SecondDescriptor[2];    // sent ahead of the packet when either word is not 0
     bool UseCustomDescriptor;        // transmit with the two descriptors above
     uint32_t PacketSize;             // bytes; the builder raises it to the header length

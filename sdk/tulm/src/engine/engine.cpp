@@ -63,6 +63,11 @@ uint32_t SendableLength(const TULM_ADAPTER_NODE* adapter, uint32_t length) {
     return length < kLengthStep ? kLengthStep : length - length % kLengthStep;
 }
 
+// On 40 GbE these bits are commands, and the length is the packet's.
+bool NamesLength(VEK_ADAPTER_HANDLE handle, uint64_t descriptor) {
+    return (descriptor & kDescriptorLength) != 0 && VekGetMacType(handle) >> 16 != VEK_MODULE_BRENQ;
+}
+
 VEK_STATUS Transmit(const TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                     uint32_t queue, const uint8_t* packet, uint32_t length, uint32_t control) {
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
@@ -77,7 +82,7 @@ VEK_STATUS Transmit(const TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* para
                                                           TULM_CONFIRM_POLLS, &control)
                        : VekTransmitDataOnQueue(handle, queue, packet, length, &control);
     }
-    if ((descriptor[1] & kDescriptorLength) != 0) {
+    if (NamesLength(handle, descriptor[1])) {
         length = SendableLength(adapter, descriptor[1] & kDescriptorLength);
         if (length > TULM_MAX_PACKET_SIZE) return VEK_INVALID_PARAMETER;
         descriptor[1] = (descriptor[1] & ~kDescriptorLength) | length;

@@ -49,6 +49,10 @@ void AnotherReceiveQueueBeforeTheReset(TULM_TXRX_PARAMETERS& p) {
     p.RxQueueNumber = 1;
     p.DontResetAdapter = false;
 }
+void CustomDescriptor(TULM_TXRX_PARAMETERS& p) {
+    p.UseCustomDescriptor = true;
+    p.TransmitDescriptor[1] = 0x70;  // end of packet, report, insert the CRC
+}
 void VerifiedRandomRing(TULM_TXRX_PARAMETERS& p) { p.PacketFormat = TulmPacketFormat(2, 2); }
 
 TULM_TXRX_PARAMETERS Changed(CHANGE* change, uint64_t packets) {
@@ -73,9 +77,10 @@ TEST(TransmitTest, EveryEnginePutsWholePacketsOnTheWire) {
         int packets;  // below 0: that many less than the ring holds
         bool exactly, all_alike;
     } cases[] = {
-        {SamePacket, 10, true, true},      {SamePacket, 0, true, true},
-        {SamePacket, -1, false, true},     {SamePacket, 3000, false, true},
-        {PacketByPacket, 10, true, false}, {RandomRing, 10, true, false},
+        {SamePacket, 10, true, true},       {SamePacket, 0, true, true},
+        {SamePacket, -1, false, true},      {SamePacket, 3000, false, true},
+        {PacketByPacket, 10, true, false},  {RandomRing, 10, true, false},
+        {CustomDescriptor, 10, true, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -89,6 +94,7 @@ TEST(TransmitTest, EveryEnginePutsWholePacketsOnTheWire) {
             << frames.size();
         EXPECT_EQ(std::set(frames.begin(), frames.end()).size(),
                   c.all_alike ? packets != 0 : packets);
+        if (c.all_alike && packets != 0) EXPECT_EQ(frames[0].size(), 100u);
     }
 }
 

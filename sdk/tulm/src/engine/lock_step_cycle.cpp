@@ -48,8 +48,9 @@ bool LOCK_STEP_RUN::Matches(uint32_t length, const uint8_t* expected, uint32_t e
     if (!Source.Parameters->VerifyReceiveData) return true;
     TULM_PACKET_COMPARISON* const compare =
         from_start ? _TulmComparePacketDataFromStart : _TulmComparePacketData;
+    const uint32_t tag = from_start ? 0 : _TulmGetTakenTagLength(Source.Adapter, Source.Parameters);
     const SPIN_LOCK_HELD held(Lock);
-    if (compare(Source.Adapter, Frame, length, expected, expected_length,
+    if (compare(Source.Adapter, Frame, length, expected + tag, expected_length - tag,
                 Source.Parameters->PacketVerifyPercentage))
         return true;
     Source.Adapter->Statistics.VerificationErrors -= 1;

@@ -103,6 +103,13 @@ bool _TulmIsPacketForAdapterOnQueue0(const TULM_ADAPTER_NODE* adapter, const uin
     return _TulmIsPacketForAdapter(adapter, frame, parameters, 0);
 }
 
+uint32_t _TulmGetTakenTagLength(const TULM_ADAPTER_NODE* adapter,
+                                const TULM_TXRX_PARAMETERS* parameters) {
+    return parameters->AddFabricTag && VekGetMacType(adapter->VekHandle) >> 16 == VEK_MODULE_JORSK
+               ? FABRIC_TAG_BYTES
+               : 0;
+}
+
 bool _TulmValidateReceivedPacket(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters,
                                  const uint8_t* received, uint32_t received_length,
                                  const uint8_t* expected, uint32_t expected_length) {
@@ -110,8 +117,9 @@ bool _TulmValidateReceivedPacket(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PAR
     ++statistics.PacketsReceived;
     bool good = true;
     if (parameters->VerifyReceiveData && expected != nullptr) {
+        const uint32_t tag = _TulmGetTakenTagLength(adapter, parameters);
         good = _TulmVerifyPacketData(adapter, parameters->PacketFormat, received, received_length,
-                                     expected, expected_length);
+                                     expected + tag, expected_length - tag);
     }
     if (parameters->VerifyPacketDataCrc && good) {
         good =

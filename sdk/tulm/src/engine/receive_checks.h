@@ -19,7 +19,12 @@ bool _TulmIsPacketForAdapter(const TULM_ADAPTER_NODE* adapter, const uint8_t* fr
 bool _TulmIsPacketForAdapterOnQueue0(const TULM_ADAPTER_NODE* adapter, const uint8_t* frame,
                                      const TULM_TXRX_PARAMETERS* parameters);
 
-// Counts the frame as received, and as good or bad. `expected` may be null.
+// How much of a sent packet's beginning never comes back: the switch takes the fabric tag off.
+uint32_t _TulmGetTakenTagLength(const TULM_ADAPTER_NODE* adapter,
+                                const TULM_TXRX_PARAMETERS* parameters);
+
+// Counts the frame as received, and as good or bad. `expected` is the packet as it was sent, or
+// null.
 bool _TulmValidateReceivedPacket(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters,
                                  const uint8_t* received, uint32_t received_length,
                                  const uint8_t* expected, uint32_t expected_length);

@@ -160,7 +160,8 @@ VEK_STATUS RoundTrip(const PACKET_SOURCE& source, TULM_ADAPTER_NODE* responder, 
     status = Poll(sender, parameters, frame, &length, stop,
                   "Packet was not received from the responder");
     if (status != VEK_SUCCESS || !parameters->VerifyReceiveData) return status;
-    if (_TulmComparePacketData(sender, frame, length, source.Packet, source.Length,
+    const uint32_t tag = _TulmGetTakenTagLength(sender, parameters);
+    if (_TulmComparePacketData(sender, frame, length, source.Packet + tag, source.Length - tag,
                                parameters->PacketVerifyPercentage))
         return VEK_SUCCESS;
     VekDebugPrint(TULM_TRACE_TEST_ERROR,

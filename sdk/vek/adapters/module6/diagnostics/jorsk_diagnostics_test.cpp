@@ -137,6 +137,15 @@ TEST(JorskDiagnostics, TheLoopbackRestartsUpToItsLimit) {
     }
 }
 
+TEST(JorskDiagnostics, PacketsAreComparedWithoutTheFabricTagThatTheSwitchTakesOff) {
+    BENCH bench("jorsk");
+    TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+    parameters.AddFabricTag = true;
+    EXPECT_EQ(TulmTestSwitchLoopback(bench.Adapter, &parameters, nullptr, 0, nullptr, nullptr),
+              VEK_SUCCESS);
+    EXPECT_EQ(bench.Counts(), "20 20 20 0");
+}
+
 TEST(JorskDiagnostics, AStopEndsThePushModeTest) {
     BENCH bench("jorsk");
     uint32_t mode = JORSK_PULL_MODE;

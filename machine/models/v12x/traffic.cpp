@@ -32,7 +32,7 @@ constexpr BITS TYPE = {64 + 23, 64 + 20};
 constexpr BITS DONE = {96, 96};
 constexpr BITS LAST = {97, 97};
 
-constexpr uint32_t FRAMES_RECEIVED = 0x2000;
+constexpr uint32_t FRAMES_RECEIVED = 0x2000, GOOD_FRAMES_RECEIVED = 0x2008;
 constexpr uint32_t FRAMES_MISSED = 0x2068;
 constexpr uint32_t FRAMES_SENT = 0x2100;
 
@@ -68,6 +68,7 @@ void Receive(FUNCTION& function, MACHINE_FRAME frame) {
     DONE.Add(descriptor, 1);
     LAST.Add(descriptor, 1);
     Cell(function, FRAMES_RECEIVED)++;
+    Cell(function, GOOD_FRAMES_RECEIVED)++;
     Complete(function, kReceive, &ring, descriptor);
 }
 

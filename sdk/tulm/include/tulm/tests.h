@@ -121,6 +121,8 @@ TULM_HARDWARE_TEST TulmTestTso;
 // ---- Queries and set-up
 
 VEK_STATUS TulmGetIeeeStatistics(TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics);
+// Rates since the call before, and counts. Most families know only what the last
+// VekGetAdapterStatistics has read, and V120 none.
 TULM_ADAPTER_OPERATION TulmCalculateThroughput;
 TULM_BYTE_COUNTER TulmGetTransmittedByteCount;
 TULM_BYTE_COUNTER TulmGetReceivedByteCount;

@@ -10,17 +10,23 @@
 
 // ---- One adapter
 
+// VLAN tags, bursts (BytesPerTransmit) and PacketsToReceive are for the lock-step and the loopback
+// tests. Tags need VekSetVlanFilter on the started adapter and DontResetAdapter, since a reset or a
+// later start may switch the filter off. Loopback tests leave the adapter stopped.
+
 // These clear *stop. The custom data pattern needs `data` or `payload_file` for transmitting.
 TULM_TRAFFIC_TEST TulmTestTransmit;
 // With VerifyReceiveData it fails when no frame comes back. The first may take 200 ms. Random data
 // can be verified with one thread only. Without random sizes or the random pattern it may send one
-// packet over and over, whatever else asks for new ones.
+// packet over and over, whatever else asks for new ones. With Threads above 1 it goes on until it
+// is stopped. The segments of a packet are verified in lock-step only.
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
 // Sends until it is stopped, on 10 GbE only. VekAllocateTxBlastResources makes the room for the
 // packets and comes first.
 VEK_STATUS TulmTestCustomBlastTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, const uint8_t* destination,
                                        const char* payload_file, TULM_STOP_WORD* stop);
+// These two go on until they are stopped. The second sends frames, which must come back.
 TULM_LOOPBACK_TEST TulmTestReceive;
 VEK_STATUS TulmTestReceiveDump(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                uint8_t* destination, TULM_STOP_WORD* stop);
@@ -88,6 +94,7 @@ VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packet
 
 // ---- Several adapters of this computer
 
+// Fails with SmartEchoDisabled, since the sender takes no frames that are for the responder.
 VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
                                               TULM_ADAPTER_NODE* responder,
                                               TULM_TXRX_PARAMETERS* parameters,
@@ -97,7 +104,8 @@ VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
 VEK_STATUS TulmTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, const VEK_DEVICE_LOCATION* peer,
                                        TULM_STOP_WORD* stop);
 
-// Over the adapters of TulmAddMultiAdapterTxRx.
+// Over the adapters of TulmAddMultiAdapterTxRx. The first ends when one of them has sent
+// PacketsToSend; bad and missing frames show in the statistics only.
 VEK_STATUS TulmTestMultipleAdapterTxRx(TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, uint16_t data_length,
                                        const uint8_t* data, TULM_STOP_WORD* stop);

@@ -94,7 +94,7 @@ TEST(TransmitTest, EveryEnginePutsWholePacketsOnTheWire) {
             << frames.size();
         EXPECT_EQ(std::set(frames.begin(), frames.end()).size(),
                   c.all_alike ? packets != 0 : packets);
-        if (c.all_alike && packets != 0) EXPECT_EQ(frames[0].size(), 100u);
+        EXPECT_TRUE(!c.all_alike || packets == 0 || frames.at(0).size() == 100);
     }
 }
 

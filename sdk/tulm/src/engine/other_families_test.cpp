@@ -10,6 +10,7 @@
 #include "engine/traffic_tests.h"
 #include "machine/models/lorvex/lorvex_model.h"
 #include "tulm/feature_entries.h"
+#include "tulm/tests.h"
 #include "vek/device.h"
 #include "vek/operations.h"
 #include "vek/pci_ids.h"
@@ -90,6 +91,31 @@ TEST(CustomBlast, TheStoredPacketsLeaveAgainAndAgainUntilTheStop) {
     const size_t different = std::set(bench.Frames.begin(), bench.Frames.end()).size();
     EXPECT_GT(different, total / 8 * 7);
     EXPECT_LE(different, total);
+}
+
+TEST(Loopback, APlugHelpsNoModeThatTheAdapterLacksButIsEnoughForAnExternalOne) {
+    const struct {
+        const char* adapter;
+        uint32_t mode;
+        VEK_STATUS status;
+    } cases[] = {
+        {"dovra", TULM_LOOPBACK_SWITCH, TULM_LOOPBACK_SETUP_FAILED},
+        {"dovra", TULM_LOOPBACK_PCS, TULM_LOOPBACK_SETUP_FAILED},
+        {kV128, TULM_LOOPBACK_EXTERNAL, VEK_SUCCESS},
+        {kV129, TULM_LOOPBACK_EXTERNAL, VEK_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        ENGINE_BENCH bench(c.adapter);
+        VEK_LINK_SETTINGS settings{};
+        settings.Size = sizeof settings;
+        ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        settings.LoopbackMode = c.mode;
+        TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+        EXPECT_EQ(TulmTestLoopback(bench.Adapter, &parameters, &settings, 0, nullptr, nullptr),
+                  c.status);
+        EXPECT_EQ(bench.Counts(), c.status == VEK_SUCCESS ? "20 20 20 0" : "0 0 0 0");
+    }
 }
 
 TEST(LockStep, TheIpSecAssociationsTakeTurns) {

@@ -5,6 +5,7 @@
 
 #include "engine/lock_step.h"
 #include "engine/test_steps.h"
+#include "packets/layout.h"
 #include "tulm/test_support.h"
 #include "tulm/tests.h"
 
@@ -16,18 +17,26 @@ constexpr uint32_t kExternalAttempts = 5;
 
 VEK_STATUS EstablishLoopback(const TULM_LOOPBACK_ENGINE& engine, TULM_ADAPTER_NODE* adapter,
                              const TULM_TXRX_PARAMETERS& parameters, VEK_LINK_SETTINGS* settings) {
+    const uint32_t asked = settings->LoopbackMode;
     VEK_LINK_STATE state{};
     state.Size = sizeof state;
-    (void)VekResetLink(adapter->VekHandle, settings, &state);
+    const VEK_STATUS status = VekResetLink(adapter->VekHandle, settings, &state);
     if (engine.AfterLinkReset != nullptr) engine.AfterLinkReset(adapter);
     if (parameters.ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
-    if (state.LoopbackMode == settings->LoopbackMode) return VEK_SUCCESS;
+    // Not every port shows that it is ready for a plug.
+    if (asked == TULM_LOOPBACK_EXTERNAL && status == VEK_SUCCESS) return VEK_SUCCESS;
+    // A mode that the adapter lacks may have become none in the settings, too. Without it the
+    // packets would go to the wire, and come back from a plug.
+    const bool inside =
+        !IsOneOf(asked, TULM_LOOPBACK_NONE, TULM_LOOPBACK_EXTERNAL, TULM_LOOPBACK_UNCHANGED);
+    const bool lacks = inside && state.LoopbackMode == TULM_LOOPBACK_NONE;
+    if (state.LoopbackMode == settings->LoopbackMode && !lacks) return VEK_SUCCESS;
 
     VekDebugPrint(TULM_TRACE_TEST_ERROR,
                   "Failing loopbackmode because loopback state could not be established\n");
     if (engine.TracesModes) {
-        VekDebugPrint(TULM_TRACE_TEST_ERROR, "Asked for loopback mode %x got %x\n",
-                      settings->LoopbackMode, state.LoopbackMode);
+        VekDebugPrint(TULM_TRACE_TEST_ERROR, "Asked for loopback mode %x got %x\n", asked,
+                      state.LoopbackMode);
     }
     return _TulmMakeStatus(TULM_LOOPBACK_SETUP_FAILED);
 }

@@ -36,7 +36,8 @@ TULM_TRAFFIC_TEST TulmTestTransmitAndReceiveLockStep;
 // One run, without the wait.
 TULM_PACKET_TEST TulmTransmitAndReceiveLockStep;
 
-// *stop also shows the phase of these two.
+// *stop also shows the phase of these two. They choose a speed up to 1 Gb/s; a higher one is left
+// to the port's present link settings.
 VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t speed,
                                        uint32_t packet_count, TULM_STOP_WORD* stop);
 VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, uint32_t packet_count,

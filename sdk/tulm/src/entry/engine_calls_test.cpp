@@ -196,15 +196,17 @@ TEST(EngineCalls, CommandedStationsTakeBroadcastsAndOnlyTheTransmitterInsistsOnF
         });
         watched.OnProgress([&] { watched.Inject(CommandFrame(broadcast.data(), 5, 3)); });
         EXPECT_EQ(TulmTestCommandedTransmit(watched.Adapter, c.speed, nullptr), VEK_SUCCESS);
-        EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, c.advertised);
         EXPECT_NEAR(watched.Times.at(1) - watched.Times.at(0), c.pacing + 5, 5);
 
         watched.OnProgress([] {});
         TULM_IEEE_STATISTICS summary;
         EXPECT_EQ(TulmTestCommandedReceive(watched.Adapter, c.speed, 9, nullptr, &summary),
                   VEK_SUCCESS);
-        EXPECT_EQ(watched.Settings.back().AutoNegAdvertisedSpeedDuplex, c.speed);
         EXPECT_EQ(summary.PacketsExpected, 9u);
+        std::vector<uint32_t> advertised;
+        for (const VEK_LINK_SETTINGS& settings : watched.Settings)
+            advertised.push_back(settings.AutoNegAdvertisedSpeedDuplex);
+        EXPECT_EQ(advertised, (std::vector{c.advertised, kDefaultSpeeds, c.speed, kDefaultSpeeds}));
         EXPECT_EQ(watched.Calls, Repeated("reset reset stop ", 2));
     }
 }

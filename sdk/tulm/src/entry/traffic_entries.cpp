@@ -50,16 +50,26 @@ TULM_TXRX_PARAMETERS CommandedParameters() {
     return parameters;
 }
 
-// Resets the adapter and returns the link settings it had, with autonegotiation on and without the
-// loopback of an earlier test.
-VEK_LINK_SETTINGS ResetForSpeed(const TULM_ADAPTER_NODE* adapter) {
-    VEK_LINK_SETTINGS settings;
-    (void)ReadLinkSettings(adapter, &settings);
-    (void)VekResetAdapter(adapter->VekHandle);
-    settings.AutoNegEnabled = 1;
-    settings.LoopbackMode = TULM_LOOPBACK_NONE;
-    return settings;
-}
+// Resets the adapter for a test at a speed of the caller's choice. `Settings` are those that the
+// link had, with autonegotiation on and without the loopback of an earlier test; the port gets its
+// own speeds back afterwards, since some keep the chosen one even for the next program.
+struct SPEED_TEST {
+    explicit SPEED_TEST(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
+        Known = ReadLinkSettings(adapter, &Own) == VEK_SUCCESS;
+        (void)VekResetAdapter(adapter->VekHandle);
+        Own.LoopbackMode = TULM_LOOPBACK_NONE;
+        Settings = Own;
+        Settings.AutoNegEnabled = 1;
+    }
+    ~SPEED_TEST() {
+        if (Known) ApplyLinkSettings(Adapter, &Own);
+    }
+    SPEED_TEST(const SPEED_TEST&) = delete;
+
+    const TULM_ADAPTER_NODE* const Adapter;
+    VEK_LINK_SETTINGS Own, Settings;
+    bool Known;
+};
 
 void AdvertiseAndForce(VEK_LINK_SETTINGS* settings, uint32_t speed) {
     settings->AutoNegAdvertisedSpeedDuplex = speed;
@@ -182,7 +192,8 @@ VEK_STATUS TulmTestTransmitWithConfirm(TULM_ADAPTER_NODE* adapter, uint32_t spee
     const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters = IeeeFrameParameters();
     parameters.PacketsToSend = packet_count;
-    VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
+    SPEED_TEST speed_test(adapter);
+    VEK_LINK_SETTINGS& settings = speed_test.Settings;
     if (Is10(speed) || Is100(speed) || speed == VEK_SPEED_1G) {
         parameters.PacketPacingMicrosecondValue = Pacing(speed);
         settings.AutoNegAdvertisedSpeedDuplex = speed;
@@ -199,7 +210,8 @@ VEK_STATUS TulmTestReceivePackets(TULM_ADAPTER_NODE* adapter, uint32_t speed, ui
     const STOP_WORD word = ClearedStopWord(stop);
     TULM_TXRX_PARAMETERS parameters{};
     parameters.PacketsToReceive = packet_count;
-    VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
+    SPEED_TEST speed_test(adapter);
+    VEK_LINK_SETTINGS& settings = speed_test.Settings;
     if (Is10(speed)) {
         AdvertiseAndForce(&settings, speed);
     } else if (Is100(speed)) {
@@ -220,7 +232,8 @@ VEK_STATUS TulmTestCommandedReceive(TULM_ADAPTER_NODE* adapter, uint32_t speed,
     TULM_TXRX_PARAMETERS parameters = CommandedParameters();
     parameters.PacketsToSend = packet_count;
     parameters.PacketsToReceive = packet_count;
-    VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
+    SPEED_TEST speed_test(adapter);
+    VEK_LINK_SETTINGS& settings = speed_test.Settings;
     settings.AutoNegAdvertisedSpeedDuplex = speed;
     const TEST_IN_PROGRESS test(adapter);
     return _TulmCommandedReceive(adapter, &settings, &parameters, word, summary);
@@ -233,7 +246,8 @@ VEK_STATUS TulmTestCommandedTransmit(TULM_ADAPTER_NODE* adapter, uint32_t speed,
     TULM_TXRX_PARAMETERS parameters = CommandedParameters();
     parameters.PacketPacingMicrosecondValue = Pacing(speed);
     parameters.ConfirmEveryTransmit = true;
-    VEK_LINK_SETTINGS settings = ResetForSpeed(adapter);
+    SPEED_TEST speed_test(adapter);
+    VEK_LINK_SETTINGS& settings = speed_test.Settings;
     settings.AutoNegAdvertisedSpeedDuplex = speed;
     if (Is10(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_10M;
     if (Is100(speed)) settings.AutoNegAdvertisedSpeedDuplex = VEK_SPEED_100M;

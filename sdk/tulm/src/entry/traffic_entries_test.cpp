@@ -90,7 +90,7 @@ TEST(TrafficTests, ASpeedBecomesLinkSettingsAndPacing) {
                                          watched.Parameters.back().PacketPacingMicrosecondValue}),
                   c.negotiated_advertised_forced_pacing);
         EXPECT_EQ(link.LoopbackMode, TULM_LOOPBACK_NONE);
-        EXPECT_EQ(watched.TakeCalls(), "reset TEST");
+        EXPECT_EQ(watched.TakeCalls(), "reset TEST link(0)");
     }
 }
 

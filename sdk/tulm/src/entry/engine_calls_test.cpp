@@ -222,6 +222,9 @@ TEST(EngineCalls, ThePeerIsOpenForTheTestOnly) {
     EXPECT_EQ(bench.Counts(), "50 50 49 1");
     EXPECT_LE(MachineAllocations(), allocations);
     EXPECT_FALSE(MachineIsInUse(MachineDevice("0:9:0.0")));
+    VEK_LINK_SETTINGS settings;
+    EXPECT_EQ(ReadLinkSettings(bench.Adapter, &settings), VEK_SUCCESS);
+    EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, kDefaultSpeeds);
 }
 
 TEST(EngineCalls, TheAdapterIsStartedAsEachTestNeedsIt) {

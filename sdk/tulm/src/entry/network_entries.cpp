@@ -112,10 +112,8 @@ VEK_STATUS TulmTestNetwork(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settin
 VEK_STATUS TulmTestMultispeedNetwork(TULM_ADAPTER_NODE* adapter, uint32_t packet_count, bool retry,
                                      TULM_STOP_WORD* stop) {
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
-    VEK_LINK_SETTINGS saved;
-    const bool restore = ReadLinkSettings(adapter, &saved) == VEK_SUCCESS;
+    const SAVED_LINK_SETTINGS settings(adapter);
     const VEK_STATUS status = RunAtEverySpeed(adapter, packet_count, retry, stop);
-    if (restore) ApplyLinkSettings(adapter, &saved);
     if (status != VEK_SUCCESS) {
         VekDebugPrint(VEK_TRACE_ERROR, "Multispeed Test failed 0x%x (%s)\n", status,
                       VekDescribeStatus(status));

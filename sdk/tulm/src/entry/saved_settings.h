@@ -22,6 +22,20 @@ inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTING
     if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
 }
 
+// The link settings. Some ports keep the speed of a test even for the next program.
+struct SAVED_LINK_SETTINGS {
+    explicit SAVED_LINK_SETTINGS(const TULM_ADAPTER_NODE* adapter)
+        : Adapter(adapter), Known(ReadLinkSettings(adapter, &Settings) == VEK_SUCCESS) {}
+    ~SAVED_LINK_SETTINGS() {
+        if (Known) ApplyLinkSettings(Adapter, &Settings);
+    }
+    SAVED_LINK_SETTINGS(const SAVED_LINK_SETTINGS&) = delete;
+
+    const TULM_ADAPTER_NODE* const Adapter;
+    VEK_LINK_SETTINGS Settings;
+    const bool Known;
+};
+
 // The enabled offloads. The receive checksums, which a reset switches on, stay on.
 struct SAVED_OFFLOADS {
     explicit SAVED_OFFLOADS(const TULM_ADAPTER_NODE* adapter)

@@ -51,24 +51,17 @@ TULM_TXRX_PARAMETERS CommandedParameters() {
 }
 
 // Resets the adapter for a test at a speed of the caller's choice. `Settings` are those that the
-// link had, with autonegotiation on and without the loopback of an earlier test; the port gets its
-// own speeds back afterwards, since some keep the chosen one even for the next program.
+// link had, with autonegotiation on and without the loopback of an earlier test.
 struct SPEED_TEST {
-    explicit SPEED_TEST(const TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
-        Known = ReadLinkSettings(adapter, &Own) == VEK_SUCCESS;
+    explicit SPEED_TEST(const TULM_ADAPTER_NODE* adapter) : Own(adapter) {
         (void)VekResetAdapter(adapter->VekHandle);
-        Own.LoopbackMode = TULM_LOOPBACK_NONE;
-        Settings = Own;
+        Own.Settings.LoopbackMode = TULM_LOOPBACK_NONE;
+        Settings = Own.Settings;
         Settings.AutoNegEnabled = 1;
     }
-    ~SPEED_TEST() {
-        if (Known) ApplyLinkSettings(Adapter, &Own);
-    }
-    SPEED_TEST(const SPEED_TEST&) = delete;
 
-    const TULM_ADAPTER_NODE* const Adapter;
-    VEK_LINK_SETTINGS Own, Settings;
-    bool Known;
+    SAVED_LINK_SETTINGS Own;
+    VEK_LINK_SETTINGS Settings;
 };
 
 void AdvertiseAndForce(VEK_LINK_SETTINGS* settings, uint32_t speed) {

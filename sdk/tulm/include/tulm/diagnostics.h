@@ -198,7 +198,7 @@ struct TULM_TXRX_PARAMETERS {        // 176 bytes
     bool VerifyPacketDataCrc;       // check the CRC field of received test headers
     bool VerifyReceiveData;         // compare received with expected packets
     bool RestrictToExpectedSource;  // take frames from ExpectedSourceAddress only
-    bool EnableThreadedTxrx;        // allow one lock-step worker per queue
+    bool EnableThreadedTxrx;        // one lock-step worker per queue; no entry point has that
     bool DropBadPackets;            // the hardware drops damaged frames
     bool LineLoopback;              // not read
     bool DisableK1;                 // switch K1 off where the PHY has it

@@ -63,7 +63,8 @@ bool RofIsCursorVisible();
 
 // ---- Printing, in the current colours. A text ends at the edge and holds no line break.
 
-// Returns the cursor's new column.
+// Returns the cursor's new column. On a screen without rows the text may go on beyond the edge, and
+// has to end its lines itself.
 __attribute__((format(gnu_printf, 1, 2))) uint8_t RofPrint(const char* format, ...);
 // At most 79 characters. Both return the status of the move, and print only after it.
 __attribute__((format(gnu_printf, 3, 4))) ROF_STATUS RofPrintAt(uint8_t row, uint8_t column,

@@ -16,6 +16,7 @@ namespace {
 constexpr uint8_t kShortScreenRows = 25;
 constexpr uint8_t kStatusColumn = 1;
 constexpr size_t kStatusLength = ROF_SCREEN_COLUMNS - 2;
+constexpr size_t kLongestText = 1519;
 constexpr int kSignals[] = {SIGINT, SIGABRT, SIGBREAK};
 
 struct CONSOLE_STATE {
@@ -119,8 +120,20 @@ ROF_STATUS SetColor(int32_t* which, int32_t color) {
     return VEK_SUCCESS;
 }
 
+// On a screen without rows texts end their lines themselves, and other output moves the cursor,
+// too.
+void WriteWithoutRows(const char* text) {
+    CONSOLE_SCREEN_BUFFER_INFO buffer = {};
+    GetConsoleScreenBufferInfo(g_console.Output, &buffer);
+    int column = buffer.dwCursorPosition.X;
+    DWORD written = 0;
+    WriteConsoleA(g_console.Output, text, strlen(text), &written, nullptr);
+    for (; *text != '\0'; ++text) column = *text == '\n' || *text == '\r' ? 0 : column + 1;
+    g_console.Column = std::min<int>(column, ROF_SCREEN_COLUMNS);
+}
+
 void Write(const char* text) {
-    if (!g_console.WindowMode) g_console.Column = 0;  // other output has moved the cursor, too
+    if (g_console.Rows == 0) return WriteWithoutRows(text);
     const DWORD length = std::min<size_t>(strlen(text), ROF_SCREEN_COLUMNS - g_console.Column);
     DWORD written = 0;
     WriteConsoleA(g_console.Output, text, length, &written, nullptr);
@@ -260,7 +273,7 @@ void RofPutCursor(const ROF_CURSOR& cursor) {
 }
 
 uint8_t RofPrint(const char* format, ...) {
-    char text[ROF_SCREEN_COLUMNS + 1];
+    char text[kLongestText + 1];
     va_list arguments;
     va_start(arguments, format);
     FormatTextList(text, sizeof text, format, arguments);

@@ -63,8 +63,14 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(MachineSystem().ScreenClears, 1u);
 
     const std::string line(49, 'x');
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 50);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 0);
     EXPECT_EQ(console.Text(1, 0, 50), line + " ");
+    EXPECT_EQ(RofPrint("Port"), 4);
+    EXPECT_EQ(RofPrint(" %d", 0), 6);
+    EXPECT_EQ(RofPrint("%s\n", std::string(80, 'x').c_str()), 0);
+    EXPECT_EQ(RofPrint("end"), 3);
+    EXPECT_EQ(console.Text(2, 0, 8), "Port 0xx");
+    EXPECT_EQ(console.Text(4, 0, 4), "end ");
     (void)RofSetForeground(ROF_RED);
     (void)RofRestoreConsole(false);
     EXPECT_EQ(MachineConsole().Attribute, 7);

@@ -23,7 +23,7 @@ uint16_t RofGetPendingEvent();
 void RofSetPendingEvent(uint16_t event);
 
 struct ROF_SCREEN_KEY {
-    void (*Handler)(ROF_SCREEN_KEY* key);
+    void (*Handler)(ROF_SCREEN_KEY* key);  // the screen is drawn again after it
     uint64_t Key;        // a scan code on register screens, a ROF_EDIT_RESULT in the memory editor
     uint64_t EventCode;  // on register screens: the RofRowKeyEvent of the same key
     char Label[ROF_TEXT_SIZE];

@@ -367,7 +367,7 @@ void TurnPage(ROF_MEMORY_EDITOR* editor, bool down) {
     }
 }
 
-// True: another page is to be shown. False: the editor ends.
+// True: the page is to be shown, which may be another one. False: the editor ends.
 bool RofRunMemoryEditorKeys(ROF_MEMORY_EDITOR* editor) {
     for (;;) {
         RofSetPendingEvent(ROF_EVENT_NONE);
@@ -390,6 +390,8 @@ bool RofRunMemoryEditorKeys(ROF_MEMORY_EDITOR* editor) {
             return true;
         } else if (editor->Key != nullptr && is(editor->Key->Key)) {
             if (RofRunScreenKey(editor->Key)) return false;
+            DrawFrame(editor);  // the handler may have shown another screen, or changed the buffer
+            return true;
         }
     }
 }

@@ -158,8 +158,11 @@ TEST(MemoryEditor, TheCallersKeyOrAHotKeyMayOpenAnotherEditor) {
     (void)RofRegisterHotKey(ROF_KEY_F1, press_key, &key);
     uint64_t value = 0;
     console.Then([&] { EXPECT_EQ(console.Find("[F9] More"), (PLACE{4, 50})); });
-    console.Press(FunctionKey(9) + kEsc + FunctionKey(1) + kEsc + kHome + Edit("f") + kDown +
-                  kLeft + kEnter + Edit("1") + FunctionKey(6));
+    std::string before;
+    console.Then([&] { before = console.Snapshot(); }).Press(FunctionKey(9) + kEsc);
+    console.Then([&] { EXPECT_EQ(console.Snapshot(), before); });
+    console.Press(FunctionKey(1) + kEsc + kHome + Edit("f") + kDown + kLeft + kEnter + Edit("1") +
+                  FunctionKey(6));
     EXPECT_EQ(RofEditMemoryBuffer64WithKey(&value, 1, 0, &key, 0, false, "", nullptr, nullptr),
               VEK_SUCCESS);
     EXPECT_EQ(value, 0xF000'0000'0000'0000);

@@ -383,14 +383,14 @@ bool RofRunMemoryEditorKeys(ROF_MEMORY_EDITOR* editor) {
         if (is(ROF_EDIT_F5)) continue;
         if (is(ROF_EDIT_F7)) {
             RofSaveMemoryBuffer(*editor);
+        } else if (editor->Key != nullptr && is(editor->Key->Key)) {
+            if (RofRunScreenKey(editor->Key)) return false;
+            DrawFrame(editor);  // the handler may have shown another screen, or changed the buffer
+            return true;
         } else if ((down || up) && editor->Layout.Paged) {
             if (is(ROF_EDIT_PAGE_DOWN)) RofMemoryEditorFocus() = &editor->PageDown;
             if (is(ROF_EDIT_PAGE_UP)) RofMemoryEditorFocus() = &editor->PageUp;
             TurnPage(editor, down);
-            return true;
-        } else if (editor->Key != nullptr && is(editor->Key->Key)) {
-            if (RofRunScreenKey(editor->Key)) return false;
-            DrawFrame(editor);  // the handler may have shown another screen, or changed the buffer
             return true;
         }
     }

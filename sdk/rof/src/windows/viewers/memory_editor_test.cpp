@@ -142,7 +142,7 @@ TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {
 TEST(MemoryEditor, TheCallersKeyOrAHotKeyMayOpenAnotherEditor) {
     COMPUTER computer;
     CONSOLE console;
-    // On an editor with pages it would be the key for the next one.
+    // Without it, F9 would turn the page.
     ROF_SCREEN_KEY key = {nullptr, ROF_EDIT_F9, 0, "[F9]", "More", 0};
     key.Handler = [](ROF_SCREEN_KEY* self) {
         uint16_t word = 0;
@@ -156,16 +156,16 @@ TEST(MemoryEditor, TheCallersKeyOrAHotKeyMayOpenAnotherEditor) {
         pressed->Handler(pressed);
     };
     (void)RofRegisterHotKey(ROF_KEY_F1, press_key, &key);
-    uint64_t value = 0;
+    uint64_t values[8] = {};
     console.Then([&] { EXPECT_EQ(console.Find("[F9] More"), (PLACE{4, 50})); });
     std::string before;
     console.Then([&] { before = console.Snapshot(); }).Press(FunctionKey(9) + kEsc);
     console.Then([&] { EXPECT_EQ(console.Snapshot(), before); });
     console.Press(FunctionKey(1) + kEsc + kHome + Edit("f") + kDown + kLeft + kEnter + Edit("1") +
                   FunctionKey(6));
-    EXPECT_EQ(RofEditMemoryBuffer64WithKey(&value, 1, 0, &key, 0, false, "", nullptr, nullptr),
+    EXPECT_EQ(RofEditMemoryBuffer64WithKey(values, 8, 0, &key, 1, false, "", nullptr, nullptr),
               VEK_SUCCESS);
-    EXPECT_EQ(value, 0xF000'0000'0000'0000);
+    EXPECT_EQ(values[0], 0xF000'0000'0000'0000);
     (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 

@@ -431,6 +431,7 @@ ROF_STATUS RofEditMemoryBufferFull(void* buffer, uint32_t count, uint32_t start,
     editor.Count = count;
     editor.Start = start;
     editor.First = first;
+    editor.Layout.Paged |= first != 0;  // else nothing leads to the elements before it
     editor.ReadOnly = read_only;
     editor.Key = key;
 

@@ -104,15 +104,21 @@ TEST(MemoryEditor, KeepsEditsOnlyWhenTheyAreCommitted) {
     }
 }
 
-TEST(MemoryEditor, HasPagesForWhatFewRowsDoNotShow) {
+TEST(MemoryEditor, HasPagesForWhatIsNotShown) {
     COMPUTER computer;
     CONSOLE console;
-    std::vector<uint32_t> buffer(64), expected(64);
-    expected[16] = 0xA000'0000;
-    console.Press(FunctionKey(9) + Edit("a") + FunctionKey(6));
-    EXPECT_EQ(RofEditMemoryBuffer32(buffer.data(), 64, 0, 4, false, "", nullptr, nullptr),
-              VEK_SUCCESS);
-    EXPECT_EQ(buffer, expected);
+    struct {
+        uint32_t first, rows, first_of_next_page;
+    } const cases[] = {{0, 4, 16}, {32, 0, 0}};
+    for (const auto& c : cases) {
+        std::vector<uint32_t> buffer(64), expected(64);
+        expected[c.first_of_next_page] = 0xA000'0000;
+        console.Press(FunctionKey(9) + Edit("a") + FunctionKey(6));
+        EXPECT_EQ(
+            RofEditMemoryBuffer32(buffer.data(), 64, c.first, c.rows, false, "", nullptr, nullptr),
+            VEK_SUCCESS);
+        EXPECT_EQ(buffer, expected);
+    }
 }
 
 TEST(MemoryEditor, ShowsAndSavesABufferThatEndsInsideARow) {

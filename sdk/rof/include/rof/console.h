@@ -72,9 +72,9 @@ __attribute__((format(gnu_printf, 3, 4))) ROF_STATUS RofPrintAt(uint8_t row, uin
 __attribute__((format(gnu_printf, 2, 3))) ROF_STATUS RofPrintCentered(uint8_t row,
                                                                       const char* format, ...);
 
-// The status line is the last row but one; the cursor stays where it is. RofStatusClear erases what
-// RofStatusPrint shows for the same arguments, of which a shorter text would leave the end;
-// RofStatusPrompt shows it until a key is pressed.
+// The status line is the last row but one; the cursor stays where it is. RofStatusPrint leaves the
+// end of a longer text that stands there; RofStatusClear erases what it shows for the same
+// arguments; RofStatusPrompt shows it until a key is pressed.
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrint(const char* format, ...);
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusClear(const char* format, ...);
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrompt(const char* format, ...);

@@ -83,8 +83,8 @@ VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
         }
         if (is_later) set_up_pcs(0, K30X_PCS_NEGOTIATE);
     } else if (mode == Serdes()) {
-        extended |= CTRL_EXT_SERDES;
         if (is_later) {
+            extended |= CTRL_EXT_SERDES;
             _VekK30xWriteRegister(handle, DOVRA_CTRL, control | K30X_CTRL_INVERT_SIGNAL);
             set_up_pcs(CONNSW_OUTSIDE_SIGNAL, K30X_PCS_NEGOTIATE | K30X_PCS_NEGOTIATION_TIMEOUT);
         }

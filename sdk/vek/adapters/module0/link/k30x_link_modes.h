@@ -12,7 +12,7 @@ constexpr uint32_t K30X_LINK_MODE_1000BASE_KX = 5;
 constexpr uint32_t K30X_LINK_MODE_2500BASE_KX = 26;
 
 uint32_t _VekK30xGetLinkMode(VEK_ADAPTER_HANDLE handle);
-// An unknown code selects copper.
+// An unknown code selects copper, and so does SerDes before the K330.
 VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 // `modes` has room for four.
 VEK_STATUS _VekK30xGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,

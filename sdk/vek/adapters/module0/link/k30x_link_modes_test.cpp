@@ -20,7 +20,7 @@ TEST(K30xLinkModes, EachModeWritesItsRegistersInOrder) {
         {K30X_K365, 2, 0x100, {{0x18, 0x440}}, "Copper"},
         {K30X_K365, 2, 0, {{0x18, 0x040}}, "Copper"},
         {K30X_K366, 3, 0, {{0x18, 0x80'0440}, {0x18, 0x80'0400}}, "SGMII"},
-        {K30X_K365, 4, 0, {{0x18, 0xC0'0440}}, "SerDes"},
+        {K30X_K365, 4, 0, {{0x18, 0x440}}, "Copper"},
         {K30X_K366, 5, 0, {}, "SerDes"},
         {K30X_K330, 3, 0, {{0x34, 1}, {0x4208, 0x1'0001}, {0x18, 0x80'0440}}, "SGMII"},
         {K30X_K475, 4, 0, {{0, 0x81}, {0x34, 5}, {0x4208, 0x5'0001}, {0x18, 0xC0'0440}}, "SerDes"},

@@ -12,6 +12,7 @@
 #include "module0/k30x_packet_buffer_split.h"
 #include "module0/k30x_register_access.h"
 #include "module0/k30x_set_up.h"
+#include "module0/link/k30x_link_modes.h"
 #include "module0/link/k30x_link_settings.h"
 #include "module0/link/k30x_loopback.h"
 #include "module0/module0.h"
@@ -214,6 +215,7 @@ void ShutDown(VEK_ADAPTER_HANDLE handle) {
     (void)_VekK30xStopAdapter(handle);
     VekDelayMilliseconds(kStopSettleMs);
     _VekK30xEndLoopback(handle);
+    _VekK30xRestoreLinkMode(handle);
     if (hw->phy.id != 0) {
         VekDebugPrint(VEK_TRACE_RELEASE, "Resetting the PHY\n");
         (void)dovra_phy_hw_reset(hw);

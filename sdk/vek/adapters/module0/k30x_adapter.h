@@ -27,6 +27,8 @@ struct VEK_K30X_ADAPTER_INTERFACE {
     VEK_K30X_TX_CONTROL* TxQueues;
     VEK_K30X_RX_CONTROL* RxQueues;
     uint32_t LoopbackMode;  // the last one that was set up
+    bool IsLinkModeChanged;
+    uint32_t FoundLinkMode;  // then: the bits of K30X_CTRL_EXT_LINK_MODE before the first change
     VEK_K30X_STATISTICS Statistics;
 };
 

@@ -62,7 +62,8 @@ VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (handle->MacType < K30X_K365) return VEK_FEATURE_NOT_SUPPORTED;
     dovra_hw* hw = _VekK30xHw(handle);
     const bool is_later = handle->MacType >= K30X_K330;
-    uint32_t extended = dovra_read_reg(hw, DOVRA_CTRL_EXT) & ~K30X_CTRL_EXT_LINK_MODE;
+    const uint32_t found = dovra_read_reg(hw, DOVRA_CTRL_EXT);
+    uint32_t extended = found & ~K30X_CTRL_EXT_LINK_MODE;
     const uint32_t connection = _VekReadMacRegister32Value(handle, CONNSW) & ~CONNSW_OUTSIDE_SIGNAL;
     const uint32_t pcs = dovra_read_reg(hw, DOVRA_PCS_LINK_CONTROL) &
                          ~(K30X_PCS_NEGOTIATE | K30X_PCS_NEGOTIATION_TIMEOUT);
@@ -96,7 +97,17 @@ VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
             control | DOVRA_CTRL_FORCE_SPEED | K30X_CTRL_1000 | DOVRA_CTRL_SET_LINK_UP);
         set_up_pcs(0, 0);
     }
+    VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
+    if (!k30x->IsLinkModeChanged) k30x->FoundLinkMode = found & K30X_CTRL_EXT_LINK_MODE;
+    k30x->IsLinkModeChanged = true;
     return VekWriteMacRegister32(handle, DOVRA_CTRL_EXT, extended);
+}
+
+void _VekK30xRestoreLinkMode(VEK_ADAPTER_HANDLE handle) {
+    const VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
+    if (!k30x->IsLinkModeChanged) return;
+    (void)_VekK30xChangeRegister(handle, DOVRA_CTRL_EXT, K30X_CTRL_EXT_LINK_MODE,
+                                 k30x->FoundLinkMode);
 }
 
 VEK_STATUS _VekK30xGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,

@@ -14,6 +14,8 @@ constexpr uint32_t K30X_LINK_MODE_2500BASE_KX = 26;
 uint32_t _VekK30xGetLinkMode(VEK_ADAPTER_HANDLE handle);
 // An unknown code selects copper, and so does SerDes before the K330.
 VEK_STATUS _VekK30xSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+// For the release: no reset brings back the link mode that the next program finds its media by.
+void _VekK30xRestoreLinkMode(VEK_ADAPTER_HANDLE handle);
 // `modes` has room for four.
 VEK_STATUS _VekK30xGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,
                                         uint32_t* count);

@@ -55,6 +55,14 @@ TEST(K30xLinkModes, AreListedFromTheK365On) {
     }
 }
 
+TEST(K30xLinkModes, EndWithTheRelease) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_S1);
+    ASSERT_EQ(VekSetLinkMode(bench.Handle, VEK_LINK_MODE_COPPER), VEK_SUCCESS);
+    ASSERT_EQ(VekSetLinkMode(bench.Handle, K30X_LINK_MODE_SGMII), VEK_SUCCESS);
+    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+    EXPECT_EQ(VekGetLinkMode(bench.Handle), VEK_LINK_MODE_SERDES);
+}
+
 TEST(K30xLinkModes, OnlyOneBackplaneRunsFaster) {
     for (const uint16_t device : {VEK_DEVICE_K476_K1, VEK_DEVICE_K476_K2}) {
         K30X_OPEN_BENCH bench(device, "link=kx", 0);

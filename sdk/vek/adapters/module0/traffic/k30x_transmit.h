@@ -6,8 +6,9 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
-// `flags`: bit 0 end of packet, bit 2 insert the tag in bits 31:16 (legacy descriptors only). Null
-// stands for the end of a packet. `polls` counts microseconds.
+// `flags`: bit 0 end of packet, bit 2 insert the tag in bits 31:16 (legacy descriptors only, and
+// before the K365 only while the VLAN filter is on). Null stands for the end of a packet. `polls`
+// counts microseconds.
 VEK_STATUS _VekK30xTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
                                 uint32_t length, uint32_t* flags);
 VEK_STATUS _VekK30xTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -120,20 +121,34 @@ ROF_STATUS SetColor(int32_t* which, int32_t color) {
     return VEK_SUCCESS;
 }
 
-// On a screen without rows texts end their lines themselves, and other output moves the cursor,
-// too.
-void WriteWithoutRows(const char* text) {
+// In plain mode other output moves the cursor, too. False: the output goes to a file.
+bool FollowCursor() {
     CONSOLE_SCREEN_BUFFER_INFO buffer = {};
-    GetConsoleScreenBufferInfo(g_console.Output, &buffer);
-    int column = buffer.dwCursorPosition.X;
+    if (!GetConsoleScreenBufferInfo(g_console.Output, &buffer)) return false;
+    const COORD& cursor = buffer.dwCursorPosition;
+    g_console.Row = std::min<int>(cursor.Y, ROF_MAX_SCREEN_ROWS - 1);
+    g_console.Column = std::min<int>(cursor.X, ROF_SCREEN_COLUMNS);
+    return true;
+}
+
+// The whole text, whose lines it ends itself.
+void WriteLines(const char* text) {
     DWORD written = 0;
-    WriteConsoleA(g_console.Output, text, strlen(text), &written, nullptr);
-    for (; *text != '\0'; ++text) column = *text == '\n' || *text == '\r' ? 0 : column + 1;
-    g_console.Column = std::min<int>(column, ROF_SCREEN_COLUMNS);
+    if (WriteConsoleA(g_console.Output, text, strlen(text), &written, nullptr)) {
+        (void)FollowCursor();
+        return;
+    }
+    fputs(text, stdout);
+    for (; *text != '\0'; ++text) {
+        const int column = *text == '\n' ? 0 : g_console.Column + 1;
+        g_console.Column = std::min<int>(column, ROF_SCREEN_COLUMNS);
+    }
 }
 
 void Write(const char* text) {
-    if (g_console.Rows == 0) return WriteWithoutRows(text);
+    const bool in_lines =
+        !g_console.WindowMode && (!FollowCursor() || strchr(text, '\n') != nullptr);
+    if (g_console.Rows == 0 || in_lines) return WriteLines(text);
     const DWORD length = std::min<size_t>(strlen(text), ROF_SCREEN_COLUMNS - g_console.Column);
     DWORD written = 0;
     WriteConsoleA(g_console.Output, text, length, &written, nullptr);

@@ -61,7 +61,14 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(RofGetHotKeyForeground(), 0);
     (void)RofPaintBackground();
     EXPECT_EQ(MachineSystem().ScreenClears, 1u);
+    (void)RofSetForeground(ROF_RED);
+    (void)RofRestoreConsole(false);
+    EXPECT_EQ(MachineConsole().Attribute, 7);
+}
 
+TEST(Console, PlainModePrintsWholeLinesAlsoToAFile) {
+    const COMPUTER computer;
+    CONSOLE console(CONSOLE::PLAIN);
     const std::string line(49, 'x');
     for (int i = 0; i < 2; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 0);
     EXPECT_EQ(console.Text(1, 0, 50), line + " ");
@@ -71,9 +78,18 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(RofPrint("end"), 3);
     EXPECT_EQ(console.Text(2, 0, 8), "Port 0xx");
     EXPECT_EQ(console.Text(4, 0, 4), "end ");
-    (void)RofSetForeground(ROF_RED);
-    (void)RofRestoreConsole(false);
-    EXPECT_EQ(MachineConsole().Attribute, 7);
+    // For a file these two fail.
+    const char* const of_consoles[] = {"WriteConsoleA", "GetConsoleScreenBufferInfo"};
+    for (const char* service : of_consoles) MachineFailService(service);
+    EXPECT_EQ(CONSOLE::PrintedBy([] {
+                  EXPECT_EQ(RofPrint("\nPort"), 4);
+                  EXPECT_EQ(RofPrint(" %d", 0), 6);
+              }),
+              "\nPort 0");
+    for (const char* service : of_consoles) MachineFailService(service, 0);
+    EXPECT_EQ(RofSetScreenRows(true), VEK_SUCCESS);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 0);
+    EXPECT_EQ(console.Text(6, 0, 50), line + " ");
 }
 
 TEST(Console, PaintsTheRowsThatComeIntoSight) {

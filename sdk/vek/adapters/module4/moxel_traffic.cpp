@@ -90,6 +90,7 @@ VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
     const VEK_STATUS status = _VekMoxelAnnounceSends(handle, queue->QpId, 1);
     if (status != VEK_SUCCESS) return status;
     queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
+    if (queue->LoadedSends != kWholeRing && queue->LoadedSends != 0) --queue->LoadedSends;
     ++queue->InFlight;
     ++queue->SentSinceSwitch;
     return VEK_SUCCESS;
@@ -135,10 +136,11 @@ void WithdrawReceiveBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
 
 // The controller would send what the freed buffers hold by then.
 void WithdrawTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
-    const VEK_MOXEL_QUEUE* queue = SendingQueue(handle, number);
+    VEK_MOXEL_QUEUE* queue = SendingQueue(handle, number);
     if (queue == nullptr) return;
     if (queue->InFlight != 0) (void)_VekMoxelSetTransmitUnit(handle, 0);
     VekKernelMemset(queue->SendRing, 0, queue->SendRingSize * MOXEL_WQE_BYTES);
+    queue->LoadedSends = 0;
 }
 
 }  // namespace
@@ -351,7 +353,7 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     const uint32_t wanted = *count;
     *count = 0;
     if (packet_length > BufferSize()) return VEK_PACKET_TOO_LARGE;
-    if (packet_length > length) return VEK_INVALID_PARAMETER;
+    if (packet_length == 0 || packet_length > length) return VEK_INVALID_PARAMETER;
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
     if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
@@ -383,6 +385,8 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
         FillSendSlot(handle, record, slot, buffers[packet],
                      static_cast<const uint8_t*>(data) + offset, packet_length, true);
     }
+    if (record->LoadedSends != kWholeRing)
+        record->LoadedSends = *count == record->SendRingSize ? kWholeRing : *count;
     return VEK_SUCCESS;
 }
 
@@ -399,9 +403,7 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
         if (status != VEK_SUCCESS) return status;
     } else {
-        // A loaded slot has its buffer already.
-        if (record->TransmitIndexes[record->SendProducer] == VEK_NO_TRANSMIT_BUFFER)
-            *count = std::min(*count, FreeResources(handle, queue));
+        *count = std::min(*count, record->LoadedSends);
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
     _VekMoxelCollectCompletions(handle);

@@ -62,8 +62,8 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
 // the packets that wait for it are not overwritten.
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Sends the next slots, at most 31, and does not wait. While the transmit unit is on, they may be
-// slots that were sent before.
+// Sends the next loaded slots, at most 31, and does not wait. A ring that was loaded whole can be
+// sent again.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

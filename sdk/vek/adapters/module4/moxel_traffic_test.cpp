@@ -6,6 +6,7 @@
 #include <atomic>
 #include <iterator>
 #include <thread>
+#include <tuple>
 
 #include "machine/kit/inspect.h"
 #include "machine/parts/frame.h"
@@ -111,6 +112,24 @@ TEST(MoxelTraffic, TheDifferentPacketsOfABurstTakeTurns) {
             EXPECT_EQ(count, wanted);
             for (uint32_t n = 0; n < wanted; ++n)
                 ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100, n % packets));
+        }
+    }
+}
+
+TEST(MoxelTraffic, LoadedPacketsLeaveOnceUnlessTheWholeRingIsLoaded) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    const TEST_FRAME frame = TestFrame(60);
+    const std::tuple<uint32_t, uint32_t, uint32_t> cases[] = {{3, 3, 0}, {UINT32_MAX, 5, 5}};
+    for (const auto& [loaded, first, second] : cases) {
+        uint32_t count = loaded;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+        for (const uint32_t expected : {first, second}) {
+            count = 5;
+            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, expected);
+            while (count != 0 && ReceiveTestFrame(bench.Handle) == frame) --count;
+            EXPECT_EQ(count, 0u);
         }
     }
 }
@@ -347,8 +366,10 @@ TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(4097)), VEK_PACKET_TOO_LARGE);
     EXPECT_EQ(SendLoaded(bench.Handle, TestFrame(4097), &count), VEK_PACKET_TOO_LARGE);
     count = 5;
-    EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 60, 61, &count),
-              VEK_INVALID_PARAMETER);
+    for (const uint32_t packet_length : {0, 61}) {
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, frame.data(), 60, packet_length, &count),
+                  VEK_INVALID_PARAMETER);
+    }
     count = 1;
     EXPECT_TRUE(LoggedWritesTo(0x40).empty());
 

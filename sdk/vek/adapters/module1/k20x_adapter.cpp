@@ -69,6 +69,15 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     K20xOf(handle)->ReceiveUnitStarted = K20xOf(handle)->CommandUnitRunning = false;
 }
 
+// Without a reset the PHY keeps its loopback and duplex mode, which the byte map has to match.
+void RestoreDefaultsButLink(VEK_ADAPTER_HANDLE handle) {
+    VEK_K20X_CONFIG_BYTE_MAP& map = K20xOf(handle)->ConfigByteMap;
+    const VEK_K20X_CONFIG_BYTE_MAP before = map;
+    _VekK20xSetDefaultConfigurationByteMap(handle);
+    for (const uint32_t byte : {K20X_CONFIG_LOOPBACK, K20X_CONFIG_DUPLEX_AND_PAUSE})
+        map.Bytes[byte] = before.Bytes[byte];
+}
+
 // A unit that was switched on since the stop stands where the last frame left off, but frames are
 // looked for at the ring's beginning from now on.
 void RenewReceiveRing(VEK_ADAPTER_HANDLE handle) {
@@ -267,8 +276,11 @@ VEK_STATUS VekK20xStartAdapter(VEK_ADAPTER_HANDLE handle) {
     if (area->AdapterStarted) return VEK_SUCCESS;
     if (area->CbRing == nullptr || area->RfdRing == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
-    // Without a reset the PHY keeps its loopback and duplex mode, which the byte map has to match.
-    if (!area->HardwareResetDone) ResetHardware(handle);
+    if (area->HardwareResetDone) {
+        RestoreDefaultsButLink(handle);
+    } else {
+        ResetHardware(handle);
+    }
     VekDebugPrint(VEK_TRACE_START, "Setup transmit and receive structures\n");
     // A unit that was switched on since the stop would run through the empty blocks and complete
     // them.

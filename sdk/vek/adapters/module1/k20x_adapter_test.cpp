@@ -137,6 +137,9 @@ TEST(K20xConfiguration, IsReadAndReplacedWhole) {
     EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration, map);
     EXPECT_EQ(VekGetAutoNegotiationAdvertisement(bench.Handle, &size), VEK_SUCCESS);
     EXPECT_EQ(size, 0x77u);
+    ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[16], 0);
 }
 
 TEST(K20xRegisters, AreReachedByMemoryOrPortsAsFarAsTheAccessFits) {

@@ -272,13 +272,18 @@ VEK_STATUS WithChecksum(VEK_ADAPTER_HANDLE handle, uint32_t holder, Work work) {
 }
 
 // Every checksum lies in the first unit of its module.
-VEK_STATUS WriteChecksumHolder(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* copy) {
-    uint32_t offset = 0;
-    const VEK_STATUS status = VekGetFlashModuleOffset(handle, module, &offset);
-    if (JorskFailed(status, "Failed to get flash module %d offset.\n", module)) return status;
-    return VekTraceFailure(
-        _VekJorskWriteFlashRegion(handle, copy, JORSK_MODULE_UNIT, offset, nullptr),
-        VEK_TRACE_FLASH, "Failed to write module %d checksum.\n", module);
+VEK_STATUS WriteChecksumHolder(VEK_ADAPTER_HANDLE handle, uint32_t module, const uint8_t* holder) {
+    VEK_STATUS status = VEK_SUCCESS;
+    if (JorskIsBank(module)) {
+        status = _VekJorskWriteFlashModule(handle, JORSK_MODULE_BASE, holder, JORSK_MODULE_UNIT);
+    } else {
+        uint32_t offset = 0;
+        status = VekGetFlashModuleOffset(handle, module, &offset);
+        if (JorskFailed(status, "Failed to get flash module %d offset.\n", module)) return status;
+        status = _VekJorskWriteFlashRegion(handle, holder, JORSK_MODULE_UNIT, offset, nullptr);
+    }
+    return VekTraceFailure(status, VEK_TRACE_FLASH, "Failed to write module %d checksum.\n",
+                           module);
 }
 
 VEK_STATUS VerifyChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module) {
@@ -493,7 +498,7 @@ VEK_STATUS _VekJorskUpdateModuleChecksum(VEK_ADAPTER_HANDLE handle, uint32_t mod
         const uint32_t place = PlacesOf(holder).Checksum;
         if (ImageValue<uint16_t>(copy, place) == checksum) return VEK_SUCCESS;
         std::memcpy(copy + place, &checksum, sizeof checksum);
-        return WriteChecksumHolder(handle, holder, copy);
+        return WriteChecksumHolder(handle, module, copy);
     };
     return WithJorskFlash(handle, VEK_FLASH_OWNERSHIP_WRITE,
                           [&] { return WithChecksum(handle, holder, update); });

@@ -426,7 +426,7 @@ VEK_STATUS VekTransmitDescriptorOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queu
                                         void* descriptor);
 
 // *length: room on entry, bytes on return. Each pointer may be null; a null buffer drops the
-// packet.
+// packet. One that is longer than the room or VekGetMaxFrameSize may be cut.
 VEK_STATUS VekReceiveData(VEK_ADAPTER_HANDLE handle, void* buffer, uint32_t* length,
                           uint32_t* flags);
 VEK_STATUS VekReceiveDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, void* buffer,

@@ -44,7 +44,7 @@ struct VEK_MOXEL_QUEUE {
     uint64_t SendRingPhysical;
     uint32_t SendRingSize;
     uint32_t SendProducer;  // the slot that is sent next; loaded packets lie from here on
-    uint32_t LoadedSends;   // all ones once the ring was loaded whole, which is sent again and again
+    uint32_t LoadedSends;   // all ones once the ring was loaded whole, which can be sent again
     VEK_MOXEL_CQ* SendCq;
     uint32_t* TransmitIndexes;  // the pool buffer of each send slot, or VEK_NO_TRANSMIT_BUFFER
 

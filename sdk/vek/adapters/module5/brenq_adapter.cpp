@@ -5,6 +5,7 @@
 #include "module5/brenq_discovery.h"
 #include "module5/brenq_function_table.h"
 #include "module5/brenq_register_access.h"
+#include "module5/firmware/brenq_firmware.h"
 #include "module5/flash/brenq_flash.h"
 #include "module5/hardware/brenq_common.h"
 #include "module5/hardware/brenq_osdep.h"
@@ -304,6 +305,8 @@ VEK_STATUS _VekBrenqReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     _VekBrenqTakeDownVirtualFunctions(handle);
     // The next program would receive nothing.
     if (_VekBrenqInterface(handle)->LineLooped) (void)VekSetLineLoopback(handle, 0);
+    // The firmware has room for a few, and keeps them.
+    _VekBrenqDeleteOwnUdpTunnels(handle);
     if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0) StopTraffic(handle);
     TearDown(handle);
     return VEK_SUCCESS;

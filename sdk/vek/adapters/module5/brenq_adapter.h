@@ -39,6 +39,7 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     bool AdminQRunning;         // set by every start; a stop leaves it
     int32_t ToolsAdminQReferences;
     bool FlashSizeDiscovered;  // integrated flash, with direct register access
+    bool HasUdpTunnel[256];    // by the firmware's index: ours, and not yet deleted
 
     // Queues: only on an adapter that is open for transmit and receive.
     uint32_t TxQueueCount;
@@ -64,8 +65,8 @@ struct VEK_BRENQ_ADAPTER_INTERFACE {
     uint8_t VlanFilteringMode;  // these three while it is enabled
     uint16_t FirstFilteredVlan;
     brenq_vsi_properties MainVsiBeforeFiltering;
-    bool HashesPackets;      // or it could not be ended
-    bool IsPromiscuous;      // or it could not be ended
+    bool HashesPackets;  // or it could not be ended
+    bool IsPromiscuous;  // or it could not be ended
     bool StoresBadPackets;
     VEK_VF_RECORD* FirstVf;  // of a list; the records are their callers'
 

@@ -1,5 +1,7 @@
 #include "module5/firmware/brenq_firmware.h"
 
+#include <iterator>
+
 #include "adapter.h"
 #include "module5/brenq_adapter.h"
 #include "module5/firmware/brenq_admin_operations.h"
@@ -57,15 +59,29 @@ VEK_STATUS _VekBrenqGetFirmwareStatus(VEK_ADAPTER_HANDLE handle, uint32_t* statu
 
 VEK_STATUS _VekBrenqAddUdpTunnel(VEK_ADAPTER_HANDLE handle, uint16_t port, uint8_t type,
                                  uint8_t* index) {
-    return _VekBrenqRunFirmwareCommand(handle, VEK_CONFIGURATION_FAILED, [&] {
-        return brenq_aq_add_udp_tunnel(_VekBrenqHw(handle), port, type, index);
+    uint8_t added = 0;
+    const VEK_STATUS status = _VekBrenqRunFirmwareCommand(handle, VEK_CONFIGURATION_FAILED, [&] {
+        return brenq_aq_add_udp_tunnel(_VekBrenqHw(handle), port, type, &added);
     });
+    if (status != VEK_SUCCESS) return status;
+    _VekBrenqInterface(handle)->HasUdpTunnel[added] = true;
+    if (index != nullptr) *index = added;
+    return VEK_SUCCESS;
 }
 
 VEK_STATUS _VekBrenqDelUdpTunnel(VEK_ADAPTER_HANDLE handle, uint8_t index) {
-    return _VekBrenqRunFirmwareCommand(handle, VEK_CONFIGURATION_FAILED, [&] {
+    const VEK_STATUS status = _VekBrenqRunFirmwareCommand(handle, VEK_CONFIGURATION_FAILED, [&] {
         return brenq_aq_delete_udp_tunnel(_VekBrenqHw(handle), index);
     });
+    if (status == VEK_SUCCESS) _VekBrenqInterface(handle)->HasUdpTunnel[index] = false;
+    return status;
+}
+
+void _VekBrenqDeleteOwnUdpTunnels(VEK_ADAPTER_HANDLE handle) {
+    const auto& tunnels = _VekBrenqInterface(handle)->HasUdpTunnel;
+    for (size_t index = 0; index < std::size(tunnels); ++index) {
+        if (tunnels[index]) (void)_VekBrenqDelUdpTunnel(handle, static_cast<uint8_t>(index));
+    }
 }
 
 VEK_STATUS _VekBrenqReadAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value) {

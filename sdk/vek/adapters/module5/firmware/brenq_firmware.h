@@ -16,6 +16,8 @@ VEK_STATUS _VekBrenqGetFirmwareStatus(VEK_ADAPTER_HANDLE handle, uint32_t* statu
 VEK_STATUS _VekBrenqAddUdpTunnel(VEK_ADAPTER_HANDLE handle, uint16_t port, uint8_t type,
                                  uint8_t* index);
 VEK_STATUS _VekBrenqDelUdpTunnel(VEK_ADAPTER_HANDLE handle, uint8_t index);
+// Those that this handle has added and not deleted.
+void _VekBrenqDeleteOwnUdpTunnels(VEK_ADAPTER_HANDLE handle);
 
 // Addresses, counts and the size are in dwords. One transfer moves at most 1024 of them.
 VEK_STATUS _VekBrenqReadAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value);

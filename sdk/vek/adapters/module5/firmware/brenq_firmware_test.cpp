@@ -41,6 +41,22 @@ TEST(BrenqTunnels, ComeAndGoOnTheToolsQueue) {
     EXPECT_EQ(VekDelUdpTunnel(bench.Handle, index), VEK_CONFIGURATION_FAILED);
 }
 
+TEST(BrenqTunnels, ThoseOfAHandleEndWithIt) {
+    BRENQ_OPEN_BENCH bench;
+    auto& tunnels = BrenqModelSwitch(bench.Device).Tunnels;
+    tunnels.push_back({1, 6081, 0});  // another program's
+    uint8_t index = 0;
+    for (const uint16_t port : {4789, 4790, 4791}) {
+        ASSERT_EQ(VekAddUdpTunnel(bench.Handle, port, 0, &index), VEK_SUCCESS);
+    }
+    ASSERT_EQ(VekDelUdpTunnel(bench.Handle, index), VEK_SUCCESS);
+    tunnels.push_back({index, 6082, 0});
+    bench.Close();
+    ASSERT_EQ(tunnels.size(), 2u);
+    EXPECT_EQ(tunnels[0].Port, 6081);
+    EXPECT_EQ(tunnels[1].Port, 6082);
+}
+
 TEST(BrenqAltRam, MovesUpToABufferOfTheQueue) {
     BRENQ_OPEN_BENCH bench;
     std::vector<uint32_t> dwords(1025);

@@ -142,10 +142,12 @@ VEK_STATUS ChainReceiveQueues(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS EnableLinkEvents(VEK_ADAPTER_HANDLE handle) {
     brenq_hw* hw = _VekBrenqHw(handle);
     if (hw->simulated_link) return VEK_SUCCESS;
-    // The mask only chooses events. The query switches them on.
+    // The mask only chooses events. The query switches them on, for the queue that it comes from:
+    // the tools queue is handed back before there could be one.
     const auto enable = [&] {
         const brenq_status result = brenq_aq_set_link_event_mask(hw, kLinkEventMask);
-        return result != BRENQ_SUCCESS ? result : brenq_aq_get_link_info(hw, true, nullptr);
+        if (result != BRENQ_SUCCESS || hw->aq.tools_queue) return result;
+        return brenq_aq_get_link_info(hw, true, nullptr);
     };
     return ReportCommand("could not enable Link Events", _VekBrenqFirmwareResult(handle, enable));
 }

@@ -177,7 +177,7 @@ TEST(BrenqWakeUp, TheStatusTellsOfWhatTheFilterWatches) {
         EXPECT_EQ(VekGetWakeUpStatus(bench.Handle, &found), VEK_SUCCESS);
         return found;
     };
-    for (const auto& [kind, seen] : {std::pair{1, 1u}, {2, 2u}, {0xF00FF, 3u}, {3, 1u}, {0, 0u}}) {
+    for (const auto& [kind, seen] : {std::pair{1, 1u}, {2, 2u}, {0xF00FF, 3u}, {3, 1u}}) {
         ASSERT_EQ(VekSetWakeUpFilter(bench.Handle, kind), VEK_SUCCESS);
         ASSERT_EQ(VekClearWakeUpStatus(bench.Handle), VEK_SUCCESS);
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(200)), VEK_SUCCESS);

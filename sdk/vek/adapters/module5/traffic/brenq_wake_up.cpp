@@ -25,7 +25,6 @@ constexpr BIT_FIELD WAKE_STATUS_VALID = Bits(2, 2);
 constexpr BIT_FIELD WAKE_STATUS_REASONS = Bits(1, 0);
 
 uint32_t FiltersOfKind(uint32_t kind) {
-    if (kind == 0) return 0;
     if (kind == BRENQ_WAKE_ON_ANYTHING) return kAllFilters;
     return kind == BRENQ_WAKE_ON_MAGIC_PACKET ? kind : BRENQ_WAKE_ON_LINK_CHANGE;
 }

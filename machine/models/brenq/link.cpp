@@ -66,6 +66,7 @@ struct SPEED {
 };
 
 constexpr uint32_t NO_SPEED = 7;
+constexpr uint32_t NO_PHY_TYPE = 0xFF;  // 0 is one
 
 constexpr uint64_t Types(std::initializer_list<uint32_t> numbers) {
     uint64_t types = 0;
@@ -136,8 +137,9 @@ void Describe(FUNCTION& function, uint8_t* descriptor) {
     Put(descriptor, LINK_FRAME_SIZE, link.MaxFrameSize);
     Put(descriptor, LINK_OPTIONS,
         OPTION_PACING.With(link.Pacing) | (link.AppendsCrc ? OPTION_CRC : 0));
+    Put(descriptor, LINK_PHY_TYPE,
+        speed ? std::countr_zero(CommonTypes(link, *speed)) : NO_PHY_TYPE);
     if (!speed) return;
-    Put(descriptor, LINK_PHY_TYPE, std::countr_zero(CommonTypes(link, *speed)));
     Put(descriptor, LINK_SPEED, speed->Flag);
     Put(descriptor, LINK_NEGOTIATION,
         NEGOTIATED_PAUSE.With(ABILITY_PAUSE.Of(abilities)) |

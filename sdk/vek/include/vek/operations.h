@@ -96,6 +96,8 @@ VEK_STATUS VekGetPhyFirmwareModuleInfo(VEK_ADAPTER_HANDLE handle, uint32_t modul
 
 // ---- Manageability, wake-up and power
 
+// 40 GbE adapters wake on a change of the link (1), a magic packet (2) or both and more (0xF00FF).
+// They take any other value for 1, even 0.
 VEK_STATUS VekSetWakeUpFilter(VEK_ADAPTER_HANDLE handle, uint32_t filters);
 VEK_STATUS VekClearWakeUpStatus(VEK_ADAPTER_HANDLE handle);
 
@@ -404,8 +406,9 @@ VEK_STATUS VekDisableQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t t
 
 // An operation without a queue uses the current one. A given queue has to have been chosen once, as
 // VekSetCurrentTxQueue says; one that the adapter lacks gives VEK_INVALID_HANDLE. `flags` may be
-// null, which sends a whole packet; else bit 0 has to mark its last piece, without which nothing
-// leaves, and bit 2 inserts the VLAN tag of the high half.
+// null, which sends a whole packet; else bit 0 has to mark its last piece, or most adapters send
+// nothing. Bit 2 inserts the VLAN tag of the high half, though not on 100 Mb, first-generation
+// 10 GbE and cluster adapters.
 VEK_STATUS VekTransmitData(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length,
                            uint32_t* flags);
 VEK_STATUS VekTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -545,7 +548,7 @@ uint32_t VekGetOffloadCapabilities(VEK_ADAPTER_HANDLE handle);
 uint32_t VekGetMaxIpSecSaCount(VEK_ADAPTER_HANDLE handle);
 uint32_t VekGetUsedIpSecSaCount(VEK_ADAPTER_HANDLE handle);
 
-// `index` may be null.
+// `index` may be null. The tunnel ends with the adapter's release.
 VEK_STATUS VekAddUdpTunnel(VEK_ADAPTER_HANDLE handle, uint16_t port, uint8_t type, uint8_t* index);
 
 VEK_STATUS VekDelUdpTunnel(VEK_ADAPTER_HANDLE handle, uint8_t index);
@@ -653,7 +656,8 @@ VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 
 // In these four, `kind` is 0 for the LAN address, 1 SAN, 2 management, 3 port, 5 PCI Express serial
 // number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports;
-// some 40 GbE adapters have one port address only, and ignore it.
+// some 40 GbE adapters have one port address only, and ignore it. Without an index the address is
+// the adapter's own, but the management address that of a 40 GbE controller's function 0.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
 // Six bytes in address order.
@@ -751,11 +755,14 @@ VEK_STATUS VekWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_
                               VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                 uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress);
+
+// Some adapters want `offset` at the start of a sector.
 VEK_STATUS VekWriteFlashRegion(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t length,
                                uint32_t offset, VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekWriteFlashRegionEx(VEK_ADAPTER_HANDLE handle, const uint8_t* data, uint32_t length,
                                  uint32_t offset, uint32_t options,
                                  VEK_FLASH_PROGRESS_CALLBACK progress);
+
 VEK_STATUS VekWriteSharedFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                                       uint32_t options, VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekWriteSharedFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,

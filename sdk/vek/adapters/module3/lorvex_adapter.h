@@ -45,6 +45,12 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     LORVEX_QUEUES QueuesOn;
     uint32_t LoopbackMode;   // the last one applied
     uint32_t DefaultSpeeds;  // those of the last default link settings
+    // What the port had before it was given a link mode.
+    struct {
+        uint32_t Control;
+        uint32_t Control2;
+        bool Valid;
+    } OwnLinkMode;
     VEK_LORVEX_STATISTICS Statistics;
 
     // What the first hook of the flash's serial lines has taken, for the second to give back.

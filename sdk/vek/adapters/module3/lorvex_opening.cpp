@@ -8,6 +8,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/link/lorvex_bypass_adapter.h"
+#include "module3/link/lorvex_link_modes.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/lorvex_function_table.h"
 #include "module3/lorvex_life_cycle.h"
@@ -162,13 +163,6 @@ void FreePrivateArea(VEK_ADAPTER_HANDLE handle) {
     handle->PrivateData = nullptr;
 }
 
-// The next reset brings the link mode of the board, as a program's first one does.
-void ForgetLinkMode(VEK_ADAPTER_HANDLE handle) {
-    lorvex_mac_info& mac = _VekLorvexHw(handle)->mac;
-    mac.saved_autoneg_control = mac.saved_autoneg_control2 = 0;
-    mac.saved_autoneg_control_valid = false;
-}
-
 void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     if ((handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) == 0) {
         // A program that only reads must not disturb the base driver.
@@ -179,7 +173,7 @@ void StopTraffic(VEK_ADAPTER_HANDLE handle) {
     (void)_VekLorvexStopAdapter(handle);
     VekDelayMilliseconds(kStopDelayMs);
     VekDebugPrint(VEK_TRACE_RELEASE, "Resetting adapter\n");
-    ForgetLinkMode(handle);
+    _VekLorvexForgetLinkMode(handle);
     (void)VekResetAdapter(handle);
     (void)_VekLorvexStopAdapter(handle);  // a reset ends in a start, and the rings are about to go
     (void)_VekLorvexSetExtendedControlFlag(handle, 0);

@@ -107,6 +107,8 @@ VEK_STATUS _VekLorvexSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     const CONTROLS before = mac.saved_autoneg_control_valid
                                 ? CONTROLS{mac.saved_autoneg_control, mac.saved_autoneg_control2}
                                 : ReadControls(handle);
+    auto& own = _VekLorvexInterface(handle)->OwnLinkMode;
+    if (!own.Valid) own = {before.First, before.Second, true};
     const CONTROLS controls = WithMode(before, FindMode(mode));
 
     const bool second_generation = handle->MacType == VEK_MAC_V129;
@@ -119,6 +121,14 @@ VEK_STATUS _VekLorvexSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     if (second_generation) (void)lorvex_reset_pipeline_V129(hw);
     mac.saved_autoneg_control_valid = true;
     return VEK_SUCCESS;
+}
+
+void _VekLorvexForgetLinkMode(VEK_ADAPTER_HANDLE handle) {
+    const auto& own = _VekLorvexInterface(handle)->OwnLinkMode;
+    if (!own.Valid) return;
+    lorvex_mac_info& mac = _VekLorvexHw(handle)->mac;
+    mac.saved_autoneg_control = own.Control;
+    mac.saved_autoneg_control2 = own.Control2;
 }
 
 VEK_STATUS _VekLorvexGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,

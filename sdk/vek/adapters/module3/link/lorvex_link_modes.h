@@ -9,6 +9,8 @@
 uint32_t _VekLorvexGetLinkMode(VEK_ADAPTER_HANDLE handle);
 // Later resets keep the mode.
 VEK_STATUS _VekLorvexSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
+// The next reset brings back the mode that the port had before; without one, nothing changes.
+void _VekLorvexForgetLinkMode(VEK_ADAPTER_HANDLE handle);
 // `modes` has room for 15 codes.
 VEK_STATUS _VekLorvexGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes,
                                           uint32_t* count);

@@ -53,7 +53,9 @@ VEK_STATUS SidebandResult(lorvex_status status) {
 uint32_t _VekLorvexGetPhyType(VEK_ADAPTER_HANDLE handle) { return VEK_MODULE_LORVEX; }
 
 uint32_t _VekLorvexGetPhyAddress(VEK_ADAPTER_HANDLE handle) {
-    return IdentifyPhy(handle)->phy.mdio_addr;
+    const uint32_t address = _VekLorvexHw(handle)->phy.mdio_addr;
+    // Without a PHY, a search would replace an address that was set.
+    return address != 0 ? address : IdentifyPhy(handle)->phy.mdio_addr;
 }
 
 VEK_STATUS _VekLorvexSetPhyAddress(VEK_ADAPTER_HANDLE handle, uint32_t address) {

@@ -261,7 +261,8 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 
 // Both records may be null. Waits the reset delay afterwards, also after a failure. VEK_NO_LINK can
 // mean that a 1 GbE port still negotiates: VekGetLinkState tells when it has its link.
-// Start the adapter before: on some a loopback ends with the first start.
+// Start the adapter before: on some a loopback ends with the first start. The KR ports of a V345A
+// negotiate their speed, whatever is asked for.
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
 
@@ -316,7 +317,8 @@ VEK_STATUS VekGetSupportedLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t* modes, u
 // ---- Transmit and receive resources
 
 // A count of 0 or all ones is the family's default; `reserved` is ignored. Free a queue's resources
-// before you allocate others; the new ones need their unit switched on and their queue chosen again.
+// before you allocate others; the new ones need their unit switched on and their queue chosen
+// again.
 VEK_STATUS VekAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_t count,
                                         uint64_t reserved);
 
@@ -776,7 +778,7 @@ VEK_STATUS VekAcquireFlashOwnership(VEK_ADAPTER_HANDLE handle, uint8_t write);
 VEK_STATUS VekReleaseFlashOwnership(VEK_ADAPTER_HANDLE handle);
 
 // `image` begins where the flash does. Its first `start` bytes are not compared, nor the 8 KB of an
-// NVM that lies there.
+// NVM that lies there. Modules that an update has moved differ here, not for VekVerifyNvm.
 VEK_STATUS VekVerifyFlash(VEK_ADAPTER_HANDLE handle, uint32_t start, uint8_t* image,
                           uint32_t length, uint32_t* mismatch,
                           VEK_FLASH_PROGRESS_CALLBACK progress);

@@ -252,7 +252,8 @@ VEK_STATUS _VekLorvexGetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, 
 
 VEK_STATUS _VekLorvexSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value) {
     const PAUSE_TIME_PLACE place = CurrentPauseTime(handle);
-    (void)_VekChangeMacRegister32(handle, place.Register, 0, PutBits(0u, place.Field, value));
+    (void)_VekChangeMacRegister32(handle, place.Register, PutBits(0u, place.Field, UINT32_MAX),
+                                  PutBits(0u, place.Field, value));
     return VEK_SUCCESS;
 }
 

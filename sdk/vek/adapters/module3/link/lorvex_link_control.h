@@ -20,7 +20,6 @@ VEK_STATUS _VekLorvexGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* sp
 uint8_t _VekLorvexIsLinkStateChanged(VEK_ADAPTER_HANDLE handle);
 
 // In spite of their names: the 16-bit pause time that has the number of the current transmit queue.
-// The second only adds bits to it.
 VEK_STATUS _VekLorvexGetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, uint32_t* value);
 VEK_STATUS _VekLorvexSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value);
 

@@ -257,17 +257,17 @@ TEST(LorvexLink, ModulesAreToldApart) {
     }
 }
 
-TEST(LorvexLink, APauseTimeLeavesItsNeighbourAlone) {
+TEST(LorvexLink, APauseTimeReplacesTheOldOneAndLeavesItsNeighbourAlone) {
     LORVEX_OPEN_BENCH bench;
     ModelSetRegister(bench.Device, 0x3204, 0x1000'2000);
-    for (const auto& [queue, expected] : {std::pair{2u, 0x2034u}, {3u, 0x1034u}}) {
+    for (const uint32_t queue : {2, 3}) {
         _VekLorvexInterface(bench.Handle)->CurrentTxQueue = queue;
         uint32_t value = 0;
         EXPECT_EQ(VekSetLinkSettingsOverride(bench.Handle, 0x4'0034), VEK_SUCCESS);
         EXPECT_EQ(VekGetAutoNegotiationAdvertisement(bench.Handle, &value), VEK_SUCCESS);
-        EXPECT_EQ(value, expected);
+        EXPECT_EQ(value, 0x34u);
     }
-    EXPECT_EQ(ModelRegister(bench.Device, 0x3204), 0x1034'2034u);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x3204), 0x34'0034u);
 }
 
 TEST(LorvexLink, TheLineLoopbackIsThePhysOrNeedsTheOthersOff) {

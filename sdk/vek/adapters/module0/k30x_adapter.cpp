@@ -172,6 +172,7 @@ VEK_STATUS PrepareForTraffic(VEK_ADAPTER_HANDLE handle) {
         *handle->SavedExtendedControl = _VekReadMacRegister32Value(handle, DOVRA_CTRL_EXT);
     }
     (void)_VekK30xInitializeCapabilities(handle);
+    handle->EnabledOffloads = handle->Capabilities & K30X_OFFLOADS_AFTER_RESET;
     _VekK30xInitDefaultOffloads(handle);
     return VEK_SUCCESS;
 }

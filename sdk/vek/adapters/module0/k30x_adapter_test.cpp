@@ -146,6 +146,7 @@ TEST(K30xAdapter, KnowsItsQueuesOffloadsAndLargestFrame) {
         EXPECT_EQ(_VekK30xInterface(bench.Handle)->TxQueueCount, c.transmit);
         EXPECT_EQ(_VekK30xInterface(bench.Handle)->RxQueueCount, c.receive);
         EXPECT_EQ(VekGetAdapterCapabilities(bench.Handle), c.capabilities);
+        EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), c.capabilities & 0x50);
         EXPECT_EQ(bench.Handle->MaxFrameSize, c.frame);
     }
 }

@@ -54,7 +54,6 @@ constexpr struct {
     const char* Name;
 } kVectorAllocations[] = {{0x1700, "IVAR0"}, {0x1704, "IVAR1"}, {0x1740, "MISC IVAR_MISC"}};
 
-constexpr VEK_CAPABILITY_MASK kOffloadsAfterReset = 0x50;  // the receive checksums
 constexpr uint32_t kDefaultCount = UINT32_MAX;
 constexpr VEK_INIT_FLAGS kPurposeFlags = 0xFF00'0000;
 
@@ -217,7 +216,7 @@ VEK_STATUS _VekK30xResetAdapter(VEK_ADAPTER_HANDLE handle) {
     _VekK30xEndLoopback(handle);
     ResetLinkSide(handle);
 
-    handle->EnabledOffloads = kOffloadsAfterReset;
+    handle->EnabledOffloads = K30X_OFFLOADS_AFTER_RESET;
     (void)VekSetCurrentTxQueue(handle, 0);
     (void)VekSetCurrentRxQueue(handle, 0);
     _VekK30xLinkSettingsToSharedCode(_VekK30xGetDefaultLinkSettings(handle, &handle->LinkSettings),

@@ -5,6 +5,8 @@
 #include "vek/records.h"
 #include "vek/status.h"
 
+constexpr VEK_CAPABILITY_MASK K30X_OFFLOADS_AFTER_RESET = 0x50;  // the receive checksums
+
 // Always succeeds. With registers in configuration space the hardware code gets its operations only
 // from the K330 on, and only for transmit and receive.
 VEK_STATUS _VekK30xInitSharedCode(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags);

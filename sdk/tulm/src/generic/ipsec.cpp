@@ -212,7 +212,8 @@ VEK_STATUS TestPackets(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* paramet
     VEK_STATUS status = VEK_SUCCESS;
     for (uint32_t i = 0; i < kPackets && status == VEK_SUCCESS && !IsStopped(stop); ++i)
         status = with_tso ? TestLargePacket(test, i) : TestPacket(test, i);
-    (void)VekSetChecksumOffload(handle, 0);  // takes the test's associations out of the adapter
+    (void)VekSetChecksumOffload(handle, 0);
+    own.ClearFirst = 1;  // those of the test fill the adapter's tables, and would stay
     (void)VekSetIpSecConfiguration(handle, &own);
     EnableOffloads(test, enabled);
     return status;

@@ -97,6 +97,10 @@ TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     EXPECT_EQ(bench.Run(GetParam().Id), VEK_SUCCESS) << trace.Text();
     (void)VekGetIpSecConfiguration(bench.Handle, &left);
     EXPECT_EQ(left.Count, found.Count);
+    if (VekIsCapabilitySupported(bench.Handle, VEK_CAPABILITY_IPSEC)) {
+        EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_IPSEC), VEK_SUCCESS);
+        EXPECT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
+    }
     uint32_t wake_ups = 0;
     (void)VekGetWakeUpStatus(bench.Handle, &wake_ups);
     EXPECT_EQ(wake_ups, 0u);

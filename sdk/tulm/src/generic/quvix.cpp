@@ -87,7 +87,8 @@ VEK_STATUS _TulmSetupMultipleReceiveQueues(TULM_ADAPTER_NODE* adapter, const uin
         for (uint32_t pool = 0; pool < std::min(layout.Pools, count); ++pool)
             (void)VekSetCurrentRxQueue(handle, layout.QueueOf(pool));
     } else {
-        (void)VekFreeReceiveResources(handle);
+        // The ring of an only queue is no pool's, and selecting the queue would not bring it back.
+        if (VekGetRxQueueCount(handle) > 1) (void)VekFreeReceiveResources(handle);
         (void)VekSetCurrentTxQueue(handle, 0);
         (void)VekSetCurrentRxQueue(handle, 0);
     }

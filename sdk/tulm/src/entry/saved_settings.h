@@ -25,7 +25,11 @@ inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTING
 // The link settings. Some ports keep the speed of a test even for the next program.
 struct SAVED_LINK_SETTINGS {
     explicit SAVED_LINK_SETTINGS(const TULM_ADAPTER_NODE* adapter)
-        : Adapter(adapter), Known(ReadLinkSettings(adapter, &Settings) == VEK_SUCCESS) {}
+        : Adapter(adapter), Known(ReadLinkSettings(adapter, &Settings) == VEK_SUCCESS) {
+        // Left unchanged, the loopback would be the test's.
+        if (Settings.LoopbackMode == TULM_LOOPBACK_UNCHANGED)
+            Settings.LoopbackMode = TULM_LOOPBACK_NONE;
+    }
     ~SAVED_LINK_SETTINGS() {
         if (Known) ApplyLinkSettings(Adapter, &Settings);
     }

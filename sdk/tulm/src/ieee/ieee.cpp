@@ -1,5 +1,7 @@
 #include "ieee/ieee.h"
 
+#include <optional>
+
 #include "engine/engine.h"
 #include "entry/test_frame.h"
 #include "ieee/set_ups.h"
@@ -37,24 +39,12 @@ int32_t ModuleOf(const TULM_ADAPTER_NODE* adapter) {
 
 // For the length of a test. A stop leaves the PHYs of these families at the test's speed or in
 // their loopback, so their link is set up again.
-struct TWISTED_PAIR_LINK {
-    TWISTED_PAIR_LINK(const TULM_ADAPTER_NODE* adapter, uint32_t test) : Adapter(adapter) {
-        const int32_t module = ModuleOf(adapter);
-        Changes = test != IEEE_STOP && (module == VEK_MODULE_K30X || module == VEK_MODULE_K20X) &&
-                  ReadLinkSettings(adapter, &Settings) == VEK_SUCCESS;
-    }
-    ~TWISTED_PAIR_LINK() {
-        if (!Changes) return;
-        if (Settings.LoopbackMode == TULM_LOOPBACK_UNCHANGED)
-            Settings.LoopbackMode = TULM_LOOPBACK_NONE;
-        ApplyLinkSettings(Adapter, &Settings);
-    }
-    TWISTED_PAIR_LINK(const TWISTED_PAIR_LINK&) = delete;
-
-    const TULM_ADAPTER_NODE* const Adapter;
-    VEK_LINK_SETTINGS Settings;
-    bool Changes;
-};
+std::optional<SAVED_LINK_SETTINGS> SaveTwistedPairLink(const TULM_ADAPTER_NODE* adapter,
+                                                       uint32_t test) {
+    const int32_t module = ModuleOf(adapter);
+    if (test == IEEE_STOP || (module != VEK_MODULE_K30X && module != VEK_MODULE_K20X)) return {};
+    return std::optional<SAVED_LINK_SETTINGS>(std::in_place, adapter);
+}
 
 IEEE_SET_UP* SetUpOfEmbedded(TULM_ADAPTER_NODE* adapter, uint32_t phy,
                              TULM_IEEE_TEST_RECORD* record) {
@@ -118,7 +108,7 @@ uint32_t IeeeGetPort(const TULM_ADAPTER_NODE* adapter) {
 
 VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE* adapter, uint32_t test, TULM_STOP_WORD* stop) {
     VekTraceEntry();
-    const TWISTED_PAIR_LINK link(adapter, test);
+    const auto link = SaveTwistedPairLink(adapter, test);
     TULM_IEEE_TEST_RECORD record{};
     (void)TulmClearAdapterStatistics(adapter);
     if (IeeeSetupTest(adapter, test, &record) == VEK_SUCCESS) {
@@ -130,7 +120,7 @@ VEK_STATUS IeeeRunTest(TULM_ADAPTER_NODE* adapter, uint32_t test, TULM_STOP_WORD
 
 VEK_STATUS IeeeRunTestWithParameters(TULM_ADAPTER_NODE* adapter, uint32_t test, uint32_t first,
                                      uint32_t second, TULM_STOP_WORD* stop) {
-    const TWISTED_PAIR_LINK link(adapter, test);
+    const auto link = SaveTwistedPairLink(adapter, test);
     TULM_IEEE_TEST_RECORD record{};
     record.CustomWord[0] = first;
     record.CustomWord[1] = second;

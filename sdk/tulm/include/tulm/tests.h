@@ -57,12 +57,13 @@ TULM_LINK_TEST TulmTestQavConstantInterval;
 // ---- Tests that reset the adapter and go on whatever comes of it
 
 TULM_HARDWARE_TEST TulmTestLink;  // clears *stop
-// Clears *stop. `text` is null or has TULM_TEST_TEXT_SIZE bytes.
+// Clears *stop. `text` is null or has TULM_TEST_TEXT_SIZE bytes. Leaves the link like
+// TulmGetCableQuality.
 VEK_STATUS TulmTestTdr(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);
 TULM_HARDWARE_TEST TulmTestMemoryShorts;
 TULM_HARDWARE_TEST TulmTestEcc;
 
-// ---- Tests that take the adapter as it is
+// ---- Tests that take the adapter as it is; most of them reset it in their course
 
 TULM_ADAPTER_OPERATION TulmTestInterrupt;
 TULM_ADAPTER_OPERATION TulmTestMsiXInterrupts;

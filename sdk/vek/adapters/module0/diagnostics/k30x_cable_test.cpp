@@ -68,14 +68,6 @@ struct CABLE_BENCH : K30X_DIAGNOSTICS_BENCH {
         for (const auto& pair : quality.Pairs) text << ' ' << pair.Status << '@' << pair.Distance;
         return text.str();
     }
-
-    bool Negotiates() const {
-        constexpr uint32_t MII_CONTROL = 0;
-        constexpr uint16_t MII_NEGOTIATION = 0x1000;
-        uint16_t control = 0;
-        RequireSuccess(VekReadPhyRegister16(Handle, MII_CONTROL, &control), "reading the PHY");
-        return (control & MII_NEGOTIATION) != 0;
-    }
 };
 
 TEST(K30xCable, EachPhyPassesAGoodCableAndFindsTwoFaults) {
@@ -109,7 +101,6 @@ TEST(K30xCable, EachPhyPassesAGoodCableAndFindsTwoFaults) {
         CABLE_BENCH bench(c.phy, kGood);
         EXPECT_EQ(bench.Measure().substr(0, 10), "9: 0@0 x0:");
         EXPECT_EQ(bench.Run(TULM_TEST_TDR), VEK_SUCCESS);
-        EXPECT_TRUE(bench.Negotiates());
         DovraModelSetCable(bench.Device, kTwoFaults);
         EXPECT_EQ(bench.Measure(), c.quality);
         EXPECT_EQ(bench.Run(TULM_TEST_TDR), c.verdict);
@@ -351,7 +342,6 @@ TEST(K30xPulse, ARunWithoutMemoryOrWithALinkFails) {
     MachineFail(MACHINE_ALLOCATION, 2);  // the pair gets a second run
     EXPECT_EQ(bench.Measure(), "9: 0@0 x0: 0@0 0@0 0@0 0@0");
 
-    ASSERT_EQ(_TulmK30xDrumovTdrConfigurePhy(bench.Adapter), VEK_SUCCESS);
     length = 100;  // room for the first frame only
     EXPECT_EQ(_TulmK30xDrumovTdrPulseAndExtract(bench.Adapter, 0, &length, capture), VEK_SUCCESS);
     EXPECT_LE(length, 64u);

@@ -171,7 +171,6 @@ VEK_STATUS _TulmK30xDrumovGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* 
         if (status == TULM_CABLE_DIAGNOSTIC_FAILED)
             status = _TulmK30xDrumovTdr(adapter, pairs, pair);
     }
-    (void)VekResetAdapter(adapter->VekHandle);  // else the PHY stays with its pulses, without link
     status = Fold(pairs, status, grade, quality);
     VekFreeMemory(pairs);
     return status;

@@ -128,7 +128,8 @@ TULM_ADAPTER_OPERATION TulmCalculateThroughput;
 TULM_BYTE_COUNTER TulmGetTransmittedByteCount;
 TULM_BYTE_COUNTER TulmGetReceivedByteCount;
 bool TulmCheckMediaSelect(TULM_ADAPTER_NODE* adapter, uint32_t media);
-// `quality` may be null. Not every result writes *grade.
+// `quality` may be null. Not every result writes *grade. Some 1 GbE ports, those of K361 and K366
+// among them, have no link afterwards until the adapter is reset.
 VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                TULM_CABLE_QUALITY* quality);
 // An adapter without KXB gives 0, 1 and 0 beside VEK_NOT_IMPLEMENTED.

@@ -299,11 +299,13 @@ VEK_STATUS TulmTestEee(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                        TULM_STOP_WORD* stop) {
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_LOOPBACK loopback(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     return CallTest(adapter, &SLOTS::TestEee, settings, stop);
 }
 
 VEK_STATUS TulmTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
-    if (stop == nullptr || IsStopped(stop)) return VEK_INVALID_PARAMETER;
+    if (adapter == nullptr || stop == nullptr || IsStopped(stop)) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     return RunPhasedTest(adapter, &SLOTS::TestRxFilters, stop);
 }
 

@@ -40,15 +40,11 @@ struct SAVED_LINK_SETTINGS {
     const bool Known;
 };
 
-// The enabled offloads. The receive checksums, which a reset switches on, stay on.
+// The enabled offloads.
 struct SAVED_OFFLOADS {
     explicit SAVED_OFFLOADS(const TULM_ADAPTER_NODE* adapter)
         : Handle(adapter->VekHandle), Offloads(VekGetEnabledOffloads(Handle)) {}
-    ~SAVED_OFFLOADS() {
-        constexpr VEK_CAPABILITY_MASK kOnAfterReset = 0x50;
-        (void)VekSetChecksumOffload(Handle,
-                                    Offloads | (VekGetEnabledOffloads(Handle) & kOnAfterReset));
-    }
+    ~SAVED_OFFLOADS() { (void)VekSetChecksumOffload(Handle, Offloads); }
     SAVED_OFFLOADS(const SAVED_OFFLOADS&) = delete;
 
     const VEK_ADAPTER_HANDLE Handle;

@@ -105,9 +105,13 @@ TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
         {"brenq", TULM_TEST_RX_CHECKSUM_OFFLOAD, VEK_CAPABILITY_TCP_CHECKSUM},
         {"brenq", TULM_TEST_VLAN, VEK_CAPABILITY_TCP_CHECKSUM},
         {"brenq", TULM_TEST_WAKE_UP_FILTERS, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"brenq", TULM_TEST_INTERRUPT, VEK_CAPABILITY_TCP_CHECKSUM},
+        {"lorvex", TULM_TEST_RX_FILTERS, VEK_CAPABILITY_TCP_CHECKSUM},
         {"lorvex", TULM_TEST_RSC, VEK_CAPABILITY_TCP_CHECKSUM},
         {"lorvex", TULM_TEST_BCN_RX_SHORT, VEK_CAPABILITY_TCP_CHECKSUM},
         {"lorvex", TULM_TEST_RX_QUEUES, 0},  // it uses RSS
+        {"dovra device=0x4740", TULM_TEST_EEE, VEK_CAPABILITY_RX_CHECKSUM},
+        {"dovra device=0x47C0", TULM_TEST_DMAC, VEK_CAPABILITY_RX_CHECKSUM},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.family) + " " + std::to_string(c.test));

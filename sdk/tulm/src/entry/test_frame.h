@@ -14,7 +14,7 @@ constexpr VEK_DEBUG_MASK TULM_TRACE_TEST_ERROR = VEK_TRACE_DIAGNOSTICS | VEK_TRA
 constexpr VEK_DEBUG_MASK TULM_TRACE_PACKETS = VEK_TRACE_TRANSMIT | VEK_TRACE_RECEIVE;
 
 // Shows in the adapter's test state, for as long as it lives, that a test runs. This begins without
-// the description of an earlier packet, and may choose the types of descriptors.
+// the description of an earlier packet, and may choose the types of descriptors and the offloads.
 struct TEST_IN_PROGRESS {
     explicit TEST_IN_PROGRESS(TULM_ADAPTER_NODE* adapter) : Adapter(adapter) {
         Adapter->TestState = TULM_STATE_TESTING;
@@ -25,6 +25,7 @@ struct TEST_IN_PROGRESS {
     TULM_ADAPTER_NODE* const Adapter;
     const SAVED_DESCRIPTION Description{Adapter};
     const SAVED_DESCRIPTOR_TYPES Types{Adapter};
+    const SAVED_OFFLOADS Offloads{Adapter};
 };
 
 // Slots never see null where the caller of an entry point may pass it.

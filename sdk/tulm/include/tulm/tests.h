@@ -57,7 +57,7 @@ TULM_LINK_TEST TulmTestQavConstantInterval;
 // ---- Tests that reset the adapter and go on whatever comes of it
 
 TULM_HARDWARE_TEST TulmTestLink;  // clears *stop
-// Clears *stop. `text` is null or has TULM_TEST_TEXT_SIZE bytes. Leaves the link like
+// Clears *stop. `text` is null or has TULM_TEST_TEXT_SIZE bytes. Leaves the PHY like
 // TulmGetCableQuality.
 VEK_STATUS TulmTestTdr(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop);
 TULM_HARDWARE_TEST TulmTestMemoryShorts;
@@ -128,8 +128,8 @@ TULM_ADAPTER_OPERATION TulmCalculateThroughput;
 TULM_BYTE_COUNTER TulmGetTransmittedByteCount;
 TULM_BYTE_COUNTER TulmGetReceivedByteCount;
 bool TulmCheckMediaSelect(TULM_ADAPTER_NODE* adapter, uint32_t media);
-// `quality` may be null. Not every result writes *grade. Some 1 GbE ports, those of K361 and K366
-// among them, have no link afterwards until the adapter is reset.
+// `quality` may be null. Not every result writes *grade. A few 1 GbE adapters, K366 among
+// them, keep their PHY set for the test until the adapter or its link is reset.
 VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                TULM_CABLE_QUALITY* quality);
 // An adapter without KXB gives 0, 1 and 0 beside VEK_NOT_IMPLEMENTED.

@@ -278,7 +278,8 @@ VEK_STATUS VekSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value)
 
 VEK_STATUS VekGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* capabilities);
 
-// 1 once for each signalled change, not the state of the link. 3: not known.
+// 1 once for each signalled change, not the state of the link. 3: not known. 40 GbE adapters may
+// signal none until they are started for traffic.
 uint8_t VekHasLinkStatusChanged(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekGetFecMode(VEK_ADAPTER_HANDLE handle, uint8_t lane, uint8_t side, uint32_t* mode);
@@ -523,7 +524,7 @@ VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // 
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
-// Bits: 1 unicast, 2 multicast, 4 broadcast.
+// Bits: 1 unicast, 2 multicast, 4 broadcast. 40 GbE adapters receive no broadcasts without bit 4.
 VEK_STATUS VekSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // lenient
 
 VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count, uint32_t* table_size);

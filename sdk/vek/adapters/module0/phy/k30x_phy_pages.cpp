@@ -6,6 +6,7 @@
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/hardware/phy/dovra_phy_access.h"
 #include "module0/k30x_adapter.h"
+#include "module0/phy/k30x_phy.h"
 #include "registers/register_paths.h"
 #include "vek/pci_ids.h"
 #include "vek/registers.h"
@@ -118,6 +119,7 @@ VEK_STATUS AccessM88(VEK_ADAPTER_HANDLE handle, uint32_t page, uint32_t reg, uin
 
 VEK_STATUS Access(VEK_ADAPTER_HANDLE handle, uint32_t page, uint32_t reg, uint16_t* value,
                   bool read) {
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);  // else another page would be meant
     const dovra_phy_info& phy = _VekK30xHw(handle)->phy;
     if (phy.type == dovra_phy_qnl && (page == WAKEUP_PAGE || page == UPPER_WAKEUP_PAGE)) {
         const VEK_STATUS status =

@@ -1,5 +1,5 @@
-// The registers of a 1 GbE port's PHY by page and number. The way depends on the PHY; one that has
-// not been identified yet is taken for the usual kind. The caller has validated the handle.
+// The registers of a 1 GbE port's PHY by page and number. The way depends on the PHY, which is
+// identified first if need be. The caller has validated the handle.
 #pragma once
 #include <cstdint>
 

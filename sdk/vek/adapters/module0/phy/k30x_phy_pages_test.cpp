@@ -21,7 +21,7 @@ TEST(K30xPhyPages, EachKindOfPhyIsReachedInItsOwnWay) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index));
+        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index), "", VEK_INIT_FLASH);  // PHY not identified yet
         EXPECT_EQ(VekWritePhyRegister16Ex(bench.Handle, c.page, c.reg, 0x1234), VEK_SUCCESS);
         EXPECT_EQ(DovraModelPhyRegister(bench.Device, c.model_page, c.reg), 0x1234);
         DovraModelSetPhyRegister(bench.Device, c.model_page, c.reg, 0x0567);

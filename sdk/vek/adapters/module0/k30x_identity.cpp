@@ -5,6 +5,7 @@
 #include "module0/eeprom/k30x_eeprom.h"
 #include "module0/flash/k30x_flash_identification.h"
 #include "module0/hardware/common/dovra_glue.h"
+#include "module0/hardware/common/dovra_nvm.h"
 #include "module0/hardware/dovra_api.h"
 #include "module0/k30x_adapter.h"
 #include "vek/pci_express.h"
@@ -73,6 +74,8 @@ VEK_STATUS _VekK30xReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t
         return VEK_SUCCESS;
     }
     dovra_hw* hw = _VekK30xHw(handle);
+    // An adapter that was not opened for its EEPROM would give zeros for its number.
+    if (hw->nvm.ops.read == dovra_null_read_nvm) return VEK_EEPROM_READ_FAILED;
     const dovra_status status =
         dovra_read_pba_string(hw, reinterpret_cast<uint8_t*>(text), *length);
     if (status == DOVRA_SUCCESS) return VEK_SUCCESS;

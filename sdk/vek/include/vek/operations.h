@@ -208,7 +208,8 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 
 // ---- PHY and I2C
 
-// All ones without a PHY; 10 and 40 GbE adapters give 0.
+// All ones without a PHY; 10 and 40 GbE adapters give 0. Neither this nor the ID is known of a ZWB1
+// that is not open exclusively for traffic.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
 // First-generation 10 GbE adapters give 0.
@@ -423,6 +424,9 @@ VEK_STATUS VekTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, const void* pack
 VEK_STATUS VekTransmitDataOnQueueAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                             const void* packet, uint32_t length, uint32_t polls,
                                             uint32_t* flags);
+
+// A descriptor to send is the caller's own, in the controller's format and complete but for the
+// packet's address and length: with one of zeros nothing leaves.
 VEK_STATUS VekTransmitDataAndDescriptorOnQueueAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t queue,
                                                          const void* packet, uint32_t length,
                                                          uint32_t polls, uint32_t* flags,
@@ -564,8 +568,8 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
 // Times and offsets are in nanoseconds at 40 GbE, elsewhere in ticks of VekGetTimeSyncClockPeriod
-// femtoseconds. A K461 and a K462 have the seconds in the high half. The clock of a 1 GbE adapter
-// stands until VEK_CAPABILITY_TIME_SYNC is switched on.
+// femtoseconds. A K461 and a K462 have the seconds of both in the high half. The clock of a 1 GbE
+// adapter stands until VEK_CAPABILITY_TIME_SYNC is switched on.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 
 // 10 GbE adapters stamp only frames whose description is not empty.
@@ -599,7 +603,7 @@ VEK_STATUS VekUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* image, u
 
 VEK_STATUS VekVerifyEepromSizeWord(VEK_ADAPTER_HANDLE handle);
 
-// 1: present. 3: not known.
+// 1: present. 3: not known. Of the 1 GbE adapters only a K361 looks: the others give 0.
 uint8_t VekIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);

@@ -307,7 +307,9 @@ VEK_STATUS _VekK30xReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
     if (Has(handle, VEK_INIT_TRANSMIT_RECEIVE)) {
         ShutDown(handle);
     } else {
-        _VekK30xEndLoopback(handle);  // the next start would leave a PHY in it
+        // The next start would leave both as they are.
+        _VekK30xEndLoopback(handle);
+        _VekK30xRestoreLinkMode(handle);
     }
 
     VekDebugPrint(VEK_TRACE_RELEASE, "Freeing tx/rx resources\n");

@@ -59,7 +59,8 @@ private:
 // table whose ReleaseAdapter gives back what there is.
 VEK_STATUS _VekK30xInitializeAdapter(VEK_DEVICE_LOCATION location, VEK_DEVICE* device,
                                      VEK_ADAPTER_HANDLE* handle, uint32_t init_flags);
-// Of an adapter that was not opened for transmit and receive, only a loopback is touched: it ends.
+// Of an adapter that was not opened for transmit and receive, it only ends a loopback and a changed
+// link mode.
 VEK_STATUS _VekK30xReleaseAdapter(VEK_ADAPTER_HANDLE handle);
 
 // ---- Steps of the opening that a virtual function takes too

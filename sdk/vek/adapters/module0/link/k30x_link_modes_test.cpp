@@ -56,11 +56,13 @@ TEST(K30xLinkModes, AreListedFromTheK365On) {
 }
 
 TEST(K30xLinkModes, EndWithTheRelease) {
-    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_S1);
-    ASSERT_EQ(VekSetLinkMode(bench.Handle, VEK_LINK_MODE_COPPER), VEK_SUCCESS);
-    ASSERT_EQ(VekSetLinkMode(bench.Handle, K30X_LINK_MODE_SGMII), VEK_SUCCESS);
-    ASSERT_EQ(bench.Open(), VEK_SUCCESS);
-    EXPECT_EQ(VekGetLinkMode(bench.Handle), VEK_LINK_MODE_SERDES);
+    for (const VEK_INIT_FLAGS flags : {kTrafficFlags, VEK_INIT_FLASH}) {
+        K30X_OPEN_BENCH bench(VEK_DEVICE_K366_S1, "", flags);
+        ASSERT_EQ(VekSetLinkMode(bench.Handle, VEK_LINK_MODE_COPPER), VEK_SUCCESS);
+        ASSERT_EQ(VekSetLinkMode(bench.Handle, K30X_LINK_MODE_SGMII), VEK_SUCCESS);
+        ASSERT_EQ(bench.Open(), VEK_SUCCESS);
+        EXPECT_EQ(VekGetLinkMode(bench.Handle), VEK_LINK_MODE_SERDES);
+    }
 }
 
 TEST(K30xLinkModes, OnlyOneBackplaneRunsFaster) {

@@ -658,6 +658,7 @@ VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);
 // *length: room on entry; the room needed on return, if that was too little.
 VEK_STATUS VekReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
+// An ID has bit 31 set: 1 GbE adapters give one without it back with its halves exchanged.
 VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 

@@ -92,7 +92,7 @@ struct VEK_ADAPTER_CONFIGURATION {  // how the next packet is laid out, for tran
     uint16_t Reserved1;
     uint32_t SegmentSize;
     uint16_t PayloadLength;
-    uint16_t Reserved2;  // 10
+    uint16_t Reserved2;  // 10: where an IPv4 header has its checksum
     uint8_t EspTrailerLength;
     uint8_t Changed;  // set by VekSetAdapterConfiguration, cleared by a transmit
     uint16_t FcoeFrameLength;

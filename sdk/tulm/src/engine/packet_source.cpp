@@ -68,6 +68,8 @@ void _TulmExplainSamePacketTest(const char* test) {
 VEK_STATUS _TulmPreloadRing(const PACKET_SOURCE& source, uint32_t count) {
     if (source.Length == 0) return VEK_INVALID_PARAMETER;
     const bool none_wanted = count == 0;
+    // Packets that the hardware's count has missed are sent anew, which only a whole ring allows.
+    if (source.Parameters->UseTulmHardwareStats && !none_wanted) count = TULM_WHOLE_RING;
     const VEK_STATUS status =
         TulmDataPattern(source.Parameters->PacketFormat) == TULM_PATTERN_RANDOM_RING
             ? _TulmLoadPacketRing(source.Adapter, source.Parameters,

@@ -176,16 +176,32 @@ TEST(RunCount, AThreadThatClearsWhileTheHardwareCountIsReadEndsNoRun) {
 }
 
 TEST(RunCount, FramesThatAClearedHardwareCountHasLostAreSentAnew) {
-    ENGINE_BENCH bench;
-    uint64_t frames = 0;
-    bench.ConnectStation([&](const TEST_FRAME&) {
-        if (++frames == kPackets / 2) (void)TulmClearAdapterStatistics(bench.Adapter);
-    });
-    const auto change = [](TULM_TXRX_PARAMETERS& p) {
-        p.UseTulmHardwareStats = true, p.VerifyReceiveData = false;
+    struct {
+        const char* family;
+        KIND kind;
+        uint64_t packets;  // 10: less than a ring
+    } const cases[] = {
+        {"brenq", EXCHANGE, kPackets},
+        {"brenq", EXCHANGE, 10},
+        {"brenq", TRANSMIT, 10},
     };
-    EXPECT_EQ(RunOnce(bench, EXCHANGE, nullptr, change), VEK_SUCCESS);
-    EXPECT_NEAR(frames, kPackets * 3 / 2, 1);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        static uint64_t packets;
+        packets = c.packets;
+        ENGINE_BENCH bench(c.family);
+        uint64_t frames = 0;
+        bench.ConnectStation([&](const TEST_FRAME&) {
+            if (++frames == packets / 2) (void)TulmClearAdapterStatistics(bench.Adapter);
+        });
+        bench.StopWhen([end = MachineTime() + 5'000'000] { return MachineTime() > end; });
+        const auto change = [](TULM_TXRX_PARAMETERS& p) {
+            p.PacketsToSend = packets;
+            p.UseTulmHardwareStats = true, p.VerifyReceiveData = false;
+        };
+        EXPECT_EQ(RunOnce(bench, c.kind, nullptr, change), VEK_SUCCESS);
+        EXPECT_NEAR(frames, packets * 3 / 2, 1);
+    }
 }
 
 }  // namespace

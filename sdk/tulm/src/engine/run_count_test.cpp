@@ -184,6 +184,7 @@ TEST(RunCount, FramesThatAClearedHardwareCountHasLostAreSentAnew) {
         {"brenq", EXCHANGE, kPackets},
         {"brenq", EXCHANGE, 10},
         {"brenq", TRANSMIT, 10},
+        {"moxel", EXCHANGE, 10},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -23,19 +23,13 @@ bool NeedsWorkForEachPacket(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETER
            parameters.UseCustomDescriptor;
 }
 
-// *loaded: how many packets one step can send.
-VEK_STATUS LoadRing(const PACKET_SOURCE& source, uint32_t* loaded) {
-    if (source.Length == 0) return VEK_INVALID_PARAMETER;
-    const VEK_ADAPTER_HANDLE handle = source.Adapter->VekHandle;
+// *most: how many packets one step sends.
+VEK_STATUS LoadRing(const PACKET_SOURCE& source, uint32_t* most) {
     const uint64_t wanted = source.Parameters->PacketsToSend;
     uint32_t ring = 0;
-    (void)VekGetTransmitDescriptorCount(handle, &ring);
-    *loaded = wanted < ring ? Low32(wanted) : TULM_WHOLE_RING;
-    const VEK_STATUS status =
-        VekLoadPackets(handle, kQueue, source.Packet, source.Length, source.Length, loaded);
-    VekDebugPrint(TULM_TRACE_PACKETS, "VekLoadPackets added %d packets\n", *loaded);
-    // With an empty ring the test would never reach its count.
-    return status == VEK_SUCCESS && *loaded == 0 && wanted != 0 ? VEK_RESOURCE_UNAVAILABLE : status;
+    (void)VekGetTransmitDescriptorCount(source.Adapter->VekHandle, &ring);
+    *most = wanted < ring ? Low32(wanted) : TULM_WHOLE_RING;
+    return _TulmPreloadRing(source, *most);
 }
 
 // Without `frame` the packets are only counted. False: one was bad, and that ends the test.
@@ -61,7 +55,7 @@ bool TakeWaitingPackets(const PACKET_SOURCE& sent, uint8_t* frame) {
     return true;
 }
 
-VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame,
+VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t most, uint8_t* frame,
                     TULM_STOP_WORD* stop) {
     TULM_ADAPTER_NODE* adapter = source.Adapter;
     TULM_TXRX_PARAMETERS* parameters = source.Parameters;
@@ -70,7 +64,7 @@ VEK_STATUS Exchange(const PACKET_SOURCE& source, uint32_t loaded, uint8_t* frame
     _TulmDetermineAndRunTxRxCallback(adapter);
     if (IsStopped(stop)) return VEK_SUCCESS;
     while (!IsStopped(stop)) {
-        uint32_t sent = budget.Next(loaded);
+        uint32_t sent = budget.Next(most);
         const VEK_STATUS status = _TulmSendPreloadedPackets(adapter, kQueue, &sent);
         if (CanNeverTransmit(status) || status == VEK_HARDWARE_FAILURE) return status;
         budget.Spend(sent);
@@ -122,7 +116,7 @@ VEK_STATUS _TulmMoxelTransmitAndReceiveSamePacket(TULM_ADAPTER_NODE* adapter,
     // A second build need not give the same bytes, so the packet is its own reference.
     PACKET_SOURCE source{adapter, parameters, destination, data_length, data, packet};
     source.Build();
-    uint32_t loaded = 0;
-    const VEK_STATUS status = LoadRing(source, &loaded);
-    return status != VEK_SUCCESS ? status : Exchange(source, loaded, frame, stop);
+    uint32_t most = 0;
+    const VEK_STATUS status = LoadRing(source, &most);
+    return status != VEK_SUCCESS ? status : Exchange(source, most, frame, stop);
 }

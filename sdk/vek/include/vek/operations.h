@@ -480,7 +480,8 @@ VEK_STATUS VekSetAdapterConfiguration(VEK_ADAPTER_HANDLE handle,
 
 // ---- Statistics
 
-// The record and its smallest size are the family's own.
+// The record and its smallest size are the family's own. First-generation 10 GbE adapters have two
+// records, of exactly 336 and 480 bytes.
 VEK_STATUS VekGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_t size);
 
 VEK_STATUS VekClearAdapterStatistics(VEK_ADAPTER_HANDLE handle);

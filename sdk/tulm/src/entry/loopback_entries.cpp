@@ -54,8 +54,16 @@ bool CanRunPreconfigured(const TULM_ADAPTER_NODE* adapter, const TULM_STOP_WORD*
 VEK_STATUS RunGenericLoopback(const char* name, TULM_LOOPBACK_TEST* test,
                               TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Using generic preconfigured %s loopback\n", name);
+    const SAVED_OFFLOADS offloads(adapter);
     TULM_TXRX_PARAMETERS parameters = LoopbackParameters();
     return test(adapter, &parameters, nullptr, 0, nullptr, stop);
+}
+
+VEK_STATUS RunPreconfiguredLoopback(TULM_ADAPTER_NODE* adapter,
+                                    TULM_PRESET_LOOPBACK_TEST* SLOTS::*slot, bool phy,
+                                    TULM_STOP_WORD* stop) {
+    const SAVED_OFFLOADS offloads(adapter);
+    return CallTest(adapter, slot, phy, stop);
 }
 
 bool LoopsInPhy(const TULM_ADAPTER_NODE* adapter) {
@@ -129,7 +137,7 @@ VEK_STATUS TulmTestExternalLoopback(TULM_ADAPTER_NODE* adapter,
 VEK_STATUS TulmTestPreconfiguredMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
     const VEK_STATUS status =
-        CallTest(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, false, stop);
+        RunPreconfiguredLoopback(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, false, stop);
     if (status != VEK_NOT_IMPLEMENTED) return status;
     return RunGenericLoopback("MAC", TulmTestMacLoopback, adapter, stop);
 }
@@ -137,7 +145,7 @@ VEK_STATUS TulmTestPreconfiguredMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STO
 VEK_STATUS TulmTestPreconfiguredPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
     const VEK_STATUS status =
-        CallTest(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, true, stop);
+        RunPreconfiguredLoopback(adapter, &SLOTS::PerformPreconfiguredLoopbackTest, true, stop);
     if (status != VEK_NOT_IMPLEMENTED) return status;
     const bool copper = VekGetMediaType(adapter->VekHandle) == VEK_MEDIA_COPPER;
     return RunGenericLoopback("PHY", copper ? TulmTestPhyLoopback : TulmTestTcvrLoopback, adapter,
@@ -156,12 +164,14 @@ VEK_STATUS TulmTestPreconfiguredSwitchLoopback(TULM_ADAPTER_NODE* adapter, TULM_
 
 VEK_STATUS TulmTestExtendedMacLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
-    return CallTest(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, false, stop);
+    return RunPreconfiguredLoopback(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest,
+                                    false, stop);
 }
 
 VEK_STATUS TulmTestExtendedPhyLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
-    return CallTest(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, true, stop);
+    return RunPreconfiguredLoopback(adapter, &SLOTS::PerformExtendedPreconfiguredLoopbackTest, true,
+                                    stop);
 }
 
 VEK_STATUS TulmTestPreconfiguredLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
@@ -184,8 +194,8 @@ VEK_STATUS TulmTestExtendedLoopback(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* 
 
 VEK_STATUS TulmTestTso(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (!CanRunPreconfigured(adapter, stop)) return VEK_INVALID_PARAMETER;
-    (void)VekResetAdapter(adapter->VekHandle);
     const SAVED_OFFLOADS offloads(adapter);
+    (void)VekResetAdapter(adapter->VekHandle);
     const SAVED_DESCRIPTOR_TYPES types(adapter);
     (void)VekSetChecksumOffload(adapter->VekHandle, VEK_CAPABILITY_TSO);
     (void)VekSetTxDescriptorType(adapter->VekHandle, TULM_EXTENDED_DESCRIPTORS);

@@ -21,6 +21,7 @@ VEK_STATUS RunInPushMode(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     TULM_TXRX_PARAMETERS parameters = LoopbackParameters();
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\nPush Mode Switch Loopback Test Beginning\n");
     *stop = 0;
+    const SAVED_OFFLOADS offloads(adapter);
     (void)VekResetAdapter(handle);
     SelectQueues(adapter, parameters);
     const TEST_IN_PROGRESS in_progress(adapter);

@@ -1,5 +1,6 @@
 // Two adapters of this computer, linked at one speed after the other.
 #include <iterator>
+#include <optional>
 
 #include "engine/stations.h"
 #include "engine/test_steps.h"
@@ -100,7 +101,7 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, TULM_
     parameters->DontResetAdapter = parameters->DontStartAdapter = parameters->ClearStatsCounts =
         true;
 
-    bool tried = false;
+    std::optional<SAVED_LINK_SETTINGS> of_adapter, of_peer;  // once a speed is tried
     for (uint32_t index = 0; index < std::size(kSpeeds) && status == VEK_SUCCESS; ++index) {
         if ((common & kSpeeds[index].Bit) == 0) continue;
         if (IsStopped(stop)) {
@@ -108,7 +109,10 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, TULM_
                           index);
             break;
         }
-        tried = true;
+        if (!of_adapter) {
+            of_adapter.emplace(adapter);
+            of_peer.emplace(peer);
+        }
         parameters->PacketsToSend = kSpeeds[index].Packets;
         settings.AutoNegAdvertisedSpeedDuplex = kSpeeds[index].Bit;
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Linking at speed %d (0=10, 1=100, 2=1gb, 3=10gb)\n",
@@ -118,7 +122,7 @@ VEK_STATUS _TulmGenericTestPeerSenderResponder(TULM_ADAPTER_NODE* adapter, TULM_
                       "Pass %d of TulmTestDualAdapterSenderResponder returned code 0x%08x %s\n",
                       index, status, VekDescribeStatus(status));
     }
-    if (tried) return status;
+    if (of_adapter) return status;
     VekDebugPrint(
         TULM_TRACE_TEST_ERROR,
         "The test was unable to run. No link speeds were in common on the two adapters.\n");

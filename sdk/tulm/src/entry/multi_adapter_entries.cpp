@@ -39,7 +39,6 @@ VEK_STATUS TestWithPeer(TULM_ADAPTER_NODE* adapter, TULM_ADAPTER_NODE* peer, TUL
         VekDebugPrint(VEK_TRACE_ENTRY, "Error: adapter initialization failed\n");
         return status;
     }
-    const SAVED_LINK_SETTINGS of_adapter(adapter), of_peer(peer);
     TULM_TXRX_PARAMETERS parameters = PeerParameters();
     return _TulmGenericTestPeerSenderResponder(adapter, peer, &parameters, stop);
 }

@@ -87,8 +87,8 @@ VEK_DEVICE_LOCATION* TulmGetDeviceLocationStruct(TULM_ADAPTER_NODE* adapter);
 PCI_DEVICE* TulmGetPciDeviceStruct(TULM_ADAPTER_NODE* adapter);
 VEK_LINK_STATE* TulmGetLinkStateStruct(TULM_ADAPTER_NODE* adapter);
 uint32_t TulmGetInitFlags(const TULM_ADAPTER_NODE* adapter);
-// A TULM_TEST_STATE; any thread may ask. The network test and the external loopback test leave
-// their last phase there.
+// A TULM_TEST_STATE; any thread may ask. The network test, the tests of several adapters and
+// TULM_TEST_EXTERNAL_LOOPBACK leave their last phase there.
 uint32_t TulmIsTestInProgress(const TULM_ADAPTER_NODE* adapter);
 
 // The process's table of adapters that take part in a multi-adapter test.

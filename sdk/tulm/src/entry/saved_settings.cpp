@@ -4,6 +4,7 @@
 #include <bitset>
 
 #include "vek/link.h"
+#include "vek/packet_state.h"
 
 namespace {
 
@@ -37,13 +38,17 @@ SAVED_DESCRIPTOR_TYPES::~SAVED_DESCRIPTOR_TYPES() {
 }
 
 SAVED_DESCRIPTION::SAVED_DESCRIPTION(const TULM_ADAPTER_NODE* adapter)
-    : Handle(adapter->VekHandle) {
+    : Handle(adapter->VekHandle), Tagged(_VekAreFramesTagged(Handle)) {
     (void)_VekGetAdapterConfiguration(Handle, &Last);
+    _VekSetFramesTagged(Handle, false);
     const VEK_ADAPTER_CONFIGURATION empty{};
     (void)VekSetAdapterConfiguration(Handle, &empty);
 }
 
-SAVED_DESCRIPTION::~SAVED_DESCRIPTION() { (void)VekSetAdapterConfiguration(Handle, &Last); }
+SAVED_DESCRIPTION::~SAVED_DESCRIPTION() {
+    (void)VekSetAdapterConfiguration(Handle, &Last);
+    _VekSetFramesTagged(Handle, Tagged);
+}
 
 SAVED_LOOPBACK::SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter)
     : Adapter(adapter), Settings(ReadWithLoopback(adapter)) {}

@@ -64,9 +64,9 @@ struct SAVED_DESCRIPTOR_TYPES {
     const uint32_t Transmit, Receive;
 };
 
-// The description of the last packet. Offloads that are on treat every frame by it, so this begins
-// with an empty one, under which frames leave as they are. It comes back for a packet that the
-// caller may send again.
+// The description of the last packet, and whether it has a fabric tag. Offloads that are on treat
+// every frame by it, and the switch takes the tag off, so this begins with an empty one, under
+// which frames leave as they are. It comes back for a packet that the caller may send again.
 struct SAVED_DESCRIPTION {
     explicit SAVED_DESCRIPTION(const TULM_ADAPTER_NODE* adapter);
     ~SAVED_DESCRIPTION();
@@ -74,6 +74,7 @@ struct SAVED_DESCRIPTION {
 
     const VEK_ADAPTER_HANDLE Handle;
     VEK_ADAPTER_CONFIGURATION Last{};
+    const bool Tagged;
 };
 
 // The loopback that the port's link settings name. On most families it outlives a reset. After a

@@ -8,6 +8,7 @@
 
 // Whether the frames to be sent begin with an 8-byte fabric tag.
 void _VekSetFramesTagged(VEK_ADAPTER_HANDLE handle, bool tagged);
+bool _VekAreFramesTagged(VEK_ADAPTER_HANDLE handle);  // false for an invalid handle
 // Changes this one field of the transmit layout.
 void _VekSetFcoeFrameLength(VEK_ADAPTER_HANDLE handle, uint16_t length);
 // The entry of the adapter's own table, for its sequence numbers; null when there is none.

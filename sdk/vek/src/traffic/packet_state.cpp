@@ -6,6 +6,10 @@ void _VekSetFramesTagged(VEK_ADAPTER_HANDLE handle, bool tagged) {
     if (_VekIsAdapterHandleValid(handle)) handle->FramesTagged = tagged;
 }
 
+bool _VekAreFramesTagged(VEK_ADAPTER_HANDLE handle) {
+    return _VekIsAdapterHandleValid(handle) && handle->FramesTagged == 1;
+}
+
 void _VekSetFcoeFrameLength(VEK_ADAPTER_HANDLE handle, uint16_t length) {
     if (_VekIsAdapterHandleValid(handle)) handle->Configuration.FcoeFrameLength = length;
 }

@@ -6,6 +6,7 @@
 #include "module6/diagnostics/jorsk_tests.h"
 #include "module6/jorsk_adapter.h"
 #include "module6/jorsk_queues.h"
+#include "vek/link.h"
 #include "vek/operations.h"
 
 namespace {
@@ -137,13 +138,17 @@ TEST(JorskDiagnostics, TheLoopbackRestartsUpToItsLimit) {
     }
 }
 
-TEST(JorskDiagnostics, PacketsAreComparedWithoutTheFabricTagThatTheSwitchTakesOff) {
+TEST(JorskDiagnostics, TheSwitchTakesTheFabricTagOffThePacketsOfATestOnly) {
     BENCH bench("jorsk");
     TULM_TXRX_PARAMETERS parameters = TestPackets(20);
     parameters.AddFabricTag = true;
     EXPECT_EQ(TulmTestSwitchLoopback(bench.Adapter, &parameters, nullptr, 0, nullptr, nullptr),
               VEK_SUCCESS);
     EXPECT_EQ(bench.Counts(), "20 20 20 0");
+    StartTrafficInLoopback(bench.Handle, VEK_LOOPBACK_SWITCH);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 3, .Burst = 3});
 }
 
 TEST(JorskDiagnostics, AStopEndsThePushModeTest) {

@@ -45,6 +45,7 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     LORVEX_QUEUES QueuesOn;
     uint32_t LoopbackMode;   // the last one applied
     uint32_t DefaultSpeeds;  // those of the last default link settings
+    bool FiltersVlans;       // VekSetVlanFilter is on
     // What the port had before it was given a link mode.
     struct {
         uint32_t Control;

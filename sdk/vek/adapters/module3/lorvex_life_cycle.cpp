@@ -10,6 +10,7 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
 #include "module3/traffic/lorvex_queues.h"
+#include "module3/traffic/lorvex_receive_setup.h"
 #include "module3/traffic/lorvex_ring_resources.h"
 #include "registers/repeated_write.h"
 #include "traffic/shared_word.h"
@@ -68,6 +69,8 @@ VEK_STATUS SetUpTrafficRegisters(VEK_ADAPTER_HANDLE handle) {
     if (status != VEK_SUCCESS) {
         return VekTraceFailure(status, VEK_TRACE_START, "VekLorvexSetupTxDefaults failed\n");
     }
+    // The start has emptied the table of VLANs.
+    if (area->FiltersVlans) (void)_VekLorvexSetVlanFilter(handle, 1);
     return VekTraceFailure(VekLorvexSetupRxDefaults(handle), VEK_TRACE_START,
                            "VekLorvexSetupRxDefaults failed\n");
 }
@@ -120,6 +123,7 @@ void ResetTrafficState(VEK_ADAPTER_HANDLE handle) {
     VekStoreShared(area->CurrentRxQueue, 0);
     area->RxFifoMode = 0;
     area->TxFifoMode = 0;
+    area->FiltersVlans = false;
     _VekLorvexSetMemorySizes(area, handle->MacType);
     handle->HardwareInitialized = 0;
 }

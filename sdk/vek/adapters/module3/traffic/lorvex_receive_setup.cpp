@@ -137,6 +137,7 @@ VEK_STATUS _VekLorvexGetQueueLimits(VEK_ADAPTER_HANDLE handle, uint32_t* pools,
 
 VEK_STATUS _VekLorvexSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     const bool on = enable == 1;
+    _VekLorvexInterface(handle)->FiltersVlans = on;
     const bool first_generation = handle->MacType == VEK_MAC_V128;
     const uint32_t switches = VLAN_FILTER_ENABLE | (first_generation ? VLAN_STRIP_OF_V128 : 0);
     const uint32_t control =

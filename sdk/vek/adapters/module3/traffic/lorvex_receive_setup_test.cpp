@@ -7,6 +7,7 @@
 #include "adapter.h"
 #include "module3/traffic/lorvex_rss.h"
 #include "module3/traffic/lorvex_traffic_fixture.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -134,6 +135,12 @@ TEST(LorvexReceiveSetup, TheVlanFilterDropsSomeTagsAndStripsTheOthers) {
             EXPECT_EQ(ReceiveTestFrame(handle, 0, &flags), passes ? frame : TEST_FRAME{});
             EXPECT_EQ(flags, passes ? tag << 16 | 1 : 0);
         }
+        ASSERT_EQ(VekStopAdapter(handle), VEK_SUCCESS);
+        StartTrafficInLoopback(handle, VEK_LOOPBACK_MAC);
+        ASSERT_EQ(VekSetTransmitUnit(handle, 1), VEK_SUCCESS);
+        ASSERT_EQ(VekSetReceiveUnit(handle, 1), VEK_SUCCESS);
+        send(100);
+        EXPECT_EQ(ReceiveTestFrame(handle), frame);
         ASSERT_EQ(VekSetVlanFilter(handle, 0), VEK_SUCCESS);
         EXPECT_FALSE(VekIsVlanEnabled(handle, 100));
         send(40);

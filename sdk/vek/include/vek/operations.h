@@ -310,7 +310,8 @@ VEK_STATUS VekSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // A code for VekGetLinkModeName; from the media type where the family does not say.
 uint32_t VekGetLinkMode(VEK_ADAPTER_HANDLE handle);
 
-// VEK_INVALID_PARAMETER for a mode that the adapter does not support.
+// VEK_INVALID_PARAMETER for a mode that the adapter does not support. 1 GbE adapters take copper in
+// its place, a K365 and a K366 also in that of SerDes.
 VEK_STATUS VekSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 
 // VEK_NOT_ENOUGH_SPACE unless *count is exactly the number of modes, which it holds on return.
@@ -412,7 +413,8 @@ VEK_STATUS VekDisableQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t t
 // VekSetCurrentTxQueue says; one that the adapter lacks gives VEK_INVALID_HANDLE. `flags` may be
 // null, which sends a whole packet; else bit 0 has to mark its last piece, or most adapters send
 // nothing. Bit 2 inserts the VLAN tag of the high half, though not on 100 Mb, first-generation
-// 10 GbE and cluster adapters.
+// 10 GbE and cluster adapters. 1 and 10 GbE adapters need their default type of descriptors for it,
+// and 1 GbE adapters before the K365 their VLAN filter, too.
 VEK_STATUS VekTransmitData(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length,
                            uint32_t* flags);
 VEK_STATUS VekTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,

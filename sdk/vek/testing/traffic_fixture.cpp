@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 
 #include "adapter.h"
 #include "machine/parts/wire.h"
@@ -129,6 +130,22 @@ decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender) {
         }
         return VEK_SUCCESS;
     };
+}
+
+void ExpectLoadedPacketsLeaveOnce(VEK_ADAPTER_HANDLE handle) {
+    const TEST_FRAME frame = TestFrame(60);
+    const std::tuple<uint32_t, uint32_t, uint32_t> cases[] = {{3, 3, 0}, {UINT32_MAX, 5, 5}};
+    for (const auto& [loaded, first, second] : cases) {
+        uint32_t count = loaded;
+        ASSERT_EQ(VekLoadPackets(handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
+        for (const uint32_t expected : {first, second}) {
+            count = 5;
+            EXPECT_EQ(VekTransmitPackets(handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            EXPECT_EQ(count, expected);
+            while (count != 0 && ReceiveTestFrame(handle) == frame) --count;
+            EXPECT_EQ(count, 0u);
+        }
+    }
 }
 
 void ExpectLostRequestsStopNoQueue(VEK_ADAPTER_HANDLE handle) {

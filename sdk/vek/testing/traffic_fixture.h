@@ -63,6 +63,9 @@ void ExpectFramesTravel(VEK_ADAPTER_HANDLE sender, VEK_ADAPTER_HANDLE receiver,
 // For FRAME_RUN::Send: loads each frame, then sends what is loaded.
 decltype(FRAME_RUN::Send) SendPreloaded(VEK_ADAPTER_HANDLE sender);
 
+// In a loopback: loaded packets are not sent a second time, unless the whole ring was loaded.
+void ExpectLoadedPacketsLeaveOnce(VEK_ADAPTER_HANDLE handle);
+
 // In a loopback and in driver mode: each request of a burst is lost in turn, and all goes on.
 void ExpectLostRequestsStopNoQueue(VEK_ADAPTER_HANDLE handle);
 

@@ -84,19 +84,7 @@ TEST(V12xTransmit, AWholeRingLeavesOneDescriptorFree) {
 
 TEST(V12xTransmit, LoadedPacketsLeaveOnceUnlessTheWholeRingIsLoaded) {
     V12X_LOOPBACK_BENCH bench;
-    const TEST_FRAME frame = TestFrame(60);
-    const std::tuple<uint32_t, uint32_t, uint32_t> cases[] = {{3, 3, 0}, {UINT32_MAX, 5, 5}};
-    for (const auto& [loaded, first, second] : cases) {
-        uint32_t count = loaded;
-        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
-        for (const uint32_t expected : {first, second}) {
-            count = 5;
-            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-            EXPECT_EQ(count, expected);
-            while (count != 0 && ReceiveTestFrame(bench.Handle) == frame) --count;
-            EXPECT_EQ(count, 0u);
-        }
-    }
+    ExpectLoadedPacketsLeaveOnce(bench.Handle);
 }
 
 TEST(V12xTransmit, ALostRequestSpoilsNoOtherFrame) {

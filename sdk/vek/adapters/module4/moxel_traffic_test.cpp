@@ -6,7 +6,6 @@
 #include <atomic>
 #include <iterator>
 #include <thread>
-#include <tuple>
 
 #include "machine/kit/inspect.h"
 #include "machine/parts/frame.h"
@@ -119,19 +118,7 @@ TEST(MoxelTraffic, TheDifferentPacketsOfABurstTakeTurns) {
 TEST(MoxelTraffic, LoadedPacketsLeaveOnceUnlessTheWholeRingIsLoaded) {
     MOXEL_BENCH bench;
     StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
-    const TEST_FRAME frame = TestFrame(60);
-    const std::tuple<uint32_t, uint32_t, uint32_t> cases[] = {{3, 3, 0}, {UINT32_MAX, 5, 5}};
-    for (const auto& [loaded, first, second] : cases) {
-        uint32_t count = loaded;
-        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, frame.data(), 60, 60, &count), VEK_SUCCESS);
-        for (const uint32_t expected : {first, second}) {
-            count = 5;
-            EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
-            EXPECT_EQ(count, expected);
-            while (count != 0 && ReceiveTestFrame(bench.Handle) == frame) --count;
-            EXPECT_EQ(count, 0u);
-        }
-    }
+    ExpectLoadedPacketsLeaveOnce(bench.Handle);
 }
 
 TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {

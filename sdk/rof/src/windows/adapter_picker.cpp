@@ -135,6 +135,25 @@ uint8_t RunPicker(const char* what, uint32_t count, TULM_ADAPTER_LIST* adapters,
     return result;
 }
 
+// An index, or the number of ROF_USER_EXIT.
+template <typename LineOf>
+uint32_t RunPlainPicker(uint32_t count, LineOf line_of) {
+    for (uint32_t i = 0; i < count; ++i) std::printf("%s\n", line_of(i).Text);
+    for (;;) {
+        std::printf("\n%s", VekIsDriverlessMode()
+                                ? "Enter Device Number or 'exit' to quit (Driverless Mode): "
+                                : "Enter Device Number or 'exit' to quit: ");
+        std::fflush(stdout);
+        char answer[kAnswerLength + 1] = "";
+        RofEditLine(answer, kAnswerLength, ROF_CLASS_ANY, 0, false);
+        const uint32_t number = RofIsDecimalString(answer) ? std::atoi(answer) : 0;
+        const bool chosen = number >= 1 && number <= count;
+        if (!chosen && strcmp(answer, "exit") != 0 && strcmp(answer, "quit") != 0) continue;
+        std::printf("\n");  // the line editor does not echo Enter
+        return chosen ? number - 1 : RofReport(ROF_USER_EXIT);
+    }
+}
+
 // In the longest list, Exit has the index that else asks for a repaint.
 bool AsksAgain(uint32_t answer, uint32_t count) {
     return answer == ROF_LIST_CANCEL || (answer == ROF_LIST_REPAINT && answer != count);
@@ -215,9 +234,11 @@ ROF_STATUS SelectVirtual(VEK_ADAPTER_HANDLE handle, VEK_DEVICE_LOCATION* locatio
         return VEK_INVALID_PARAMETER;
     }
     count = std::min(count, kMostDevices);
-    uint8_t answer = 0;
+    const auto line_of = [&](uint32_t i) { return ItemLine(i, &locations[i], OWN_NAME); };
+    uint32_t answer = 0;
     do {
-        answer = RofRunVirtualFunctionPicker(locations, count);
+        answer = RofIsWindowMode() ? RofRunVirtualFunctionPicker(locations, count)
+                                   : RunPlainPicker(count, line_of);
     } while (AsksAgain(answer, count));
     if (answer >= count) return RofReport(ROF_USER_EXIT);
     *chosen = locations[answer];
@@ -283,22 +304,8 @@ uint8_t RofRunVirtualFunctionPicker(const VEK_DEVICE_LOCATION* locations, uint32
 }
 
 uint32_t RofRunPlainAdapterPicker(TULM_ADAPTER_LIST* adapters, uint32_t count) {
-    count = std::min(count, TulmGetAdapterCount(adapters));
-    for (uint32_t i = 0; i < count; ++i)
-        std::printf("%s\n", AdapterLine(adapters, i, nullptr).Text);
-    for (;;) {
-        std::printf("\n%s", VekIsDriverlessMode()
-                                ? "Enter Device Number or 'exit' to quit (Driverless Mode): "
-                                : "Enter Device Number or 'exit' to quit: ");
-        std::fflush(stdout);
-        char answer[kAnswerLength + 1] = "";
-        RofEditLine(answer, kAnswerLength, ROF_CLASS_ANY, 0, false);
-        const uint32_t number = RofIsDecimalString(answer) ? std::atoi(answer) : 0;
-        const bool chosen = number >= 1 && number <= count;
-        if (!chosen && strcmp(answer, "exit") != 0 && strcmp(answer, "quit") != 0) continue;
-        std::printf("\n");  // the line editor does not echo Enter
-        return chosen ? number - 1 : RofReport(ROF_USER_EXIT);
-    }
+    return RunPlainPicker(std::min(count, TulmGetAdapterCount(adapters)),
+                          [&](uint32_t i) { return AdapterLine(adapters, i, nullptr); });
 }
 
 void RofDrawPickerFrame(const ROF_CONTROL_LIST* list, uint32_t count, const char* title) {

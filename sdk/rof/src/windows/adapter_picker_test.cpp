@@ -207,6 +207,13 @@ TEST(Picker, OffersVirtualFunctionsWithoutTheKeysOfAdapters) {
     EXPECT_EQ(chosen.Slot, 19u);
     console.Press("x");
     EXPECT_EQ(RofSelectVirtualFunction(adapter.Handle, &chosen), ROF_USER_EXIT);
+
+    ASSERT_EQ(RofInitConsole(false, false), VEK_SUCCESS);
+    console.Press("18\r");
+    const std::string printed = CONSOLE::PrintedBy(
+        [&] { EXPECT_EQ(RofSelectVirtualFunction(adapter.Handle, &chosen), VEK_SUCCESS); });
+    EXPECT_EQ(chosen.Slot, 19u);
+    EXPECT_TRUE(printed.starts_with(" 01) Unknown Device  ")) << printed;
 }
 
 }  // namespace

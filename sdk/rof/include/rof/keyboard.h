@@ -103,6 +103,7 @@ constexpr uint32_t ROF_EDIT_OPTION_ONLY_TEXT = 2;  // keys from ROF_EDIT_F1 on d
 // characters. Typing overwrites. Backspace in the middle leaves a gap, at which the text ends
 // unless the next character fills it; until then the rest is not shown. With `arrows_stay` Left and
 // Right move within the text. Of a text that is longer than `width`, window mode shows the part
-// before the cursor.
+// before the cursor. A text that plain mode has printed needs ROF_EDIT_OPTION_AT_END, since the
+// cursor stands behind it.
 ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, uint32_t options,
                             bool arrows_stay);

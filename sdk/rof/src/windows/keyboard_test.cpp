@@ -145,4 +145,15 @@ TEST_F(Keyboard, EditsALine) {
     (void)RofUnregisterHotKey(ROF_KEY_F1);
 }
 
+TEST_F(Keyboard, EditsWhatPlainModeHasPrinted) {
+    ASSERT_EQ(RofInitConsole(false, false), VEK_SUCCESS);
+    char text[] = "abc";
+    console.Press("\bd\r");
+    EXPECT_EQ(CONSOLE::PrintedBy([&] {
+                  (void)RofEditLine(text, 3, ROF_CLASS_ANY, ROF_EDIT_OPTION_AT_END, false);
+              }),
+              "\b \bd");
+    EXPECT_STREQ(text, "abd");
+}
+
 }  // namespace

@@ -166,12 +166,12 @@ ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, 
     if (text == nullptr) return ROF_EDIT_ENTER;
     LINE line = {text, strlen(text), 0, std::min<size_t>(width, ROF_SCREEN_COLUMNS - 1), Cursor()};
     const bool cursor_was_visible = RofIsCursorVisible();
+    if ((options & ROF_EDIT_OPTION_AT_END) != 0) {
+        line.Position = line.Length;
+        MoveCursor(line.Start, line.Length);  // without rows it is there already
+    }
     if (RofIsWindowMode()) {
         RofShowCursor(true);
-        if ((options & ROF_EDIT_OPTION_AT_END) != 0) {
-            line.Position = line.Length;
-            MoveCursor(line.Start, line.Length);
-        }
         line.ShowsPart = line.Length > line.Width;
         if (line.ShowsPart) ShowPart(line);
     }

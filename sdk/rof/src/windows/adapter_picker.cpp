@@ -145,7 +145,7 @@ uint32_t RunPlainPicker(uint32_t count, LineOf line_of) {
                                 : "Enter Device Number or 'exit' to quit: ");
         std::fflush(stdout);
         char answer[kAnswerLength + 1] = "";
-        RofEditLine(answer, kAnswerLength, ROF_CLASS_ANY, 0, false);
+        if (RofEditLine(answer, kAnswerLength, ROF_CLASS_ANY, 0, false) == ROF_EDIT_ESC) continue;
         const uint32_t number = RofIsDecimalString(answer) ? std::atoi(answer) : 0;
         const bool chosen = number >= 1 && number <= count;
         if (!chosen && strcmp(answer, "exit") != 0 && strcmp(answer, "quit") != 0) continue;

@@ -161,12 +161,12 @@ TEST(Picker, AsksForANumberInPlainMode) {
     CONSOLE console(CONSOLE::PLAIN);
     const std::string prompt = "\nEnter Device Number or 'exit' to quit: ";
     int slot = 0;
-    console.Press("0\r3\r1x\b\b2\r");
+    console.Press("0\r3\r1" + kEsc + "1x\b\b2\r");
     const std::string printed = CONSOLE::PrintedBy([&] { slot = Pick(); });
     EXPECT_EQ(slot, 1);
     EXPECT_TRUE(printed.starts_with(" 01) Unsupported ")) << printed;
-    EXPECT_TRUE(
-        printed.ends_with("1:00.0 \n" + prompt + "0" + prompt + "3" + prompt + "1x\b \b\b \b2\n"));
+    EXPECT_TRUE(printed.ends_with("1:00.0 \n" + prompt + "0" + prompt + "3" + prompt + "1" +
+                                  prompt + "1x\b \b\b \b2\n"));
     console.Press("1x\rquit\r");
     CONSOLE::PrintedBy([&] { slot = Pick(); });
     EXPECT_EQ(slot, kExit);

@@ -1,7 +1,7 @@
 // Modal boxes over the current screen, and notices that stay while the program works.
 // A box may open over another box or a notice, but a notice has to be hidden before the next one.
-// The cursor comes back with the screen. On a screen without rows a box prints its text on standard
-// output and answers ROF_BOX_CANCEL.
+// The cursor comes back with the screen. On a screen without rows both print their text on standard
+// output, and a box answers ROF_BOX_CANCEL.
 #pragma once
 #include <cstdint>
 

@@ -105,6 +105,14 @@ int TextWidth(int longest, uint32_t kind, bool input) {
     return std::max(longest, std::max(ButtonsOf(kind).Count, 2) * kButtonWidth);
 }
 
+// True: the screen has no rows, and the text has been printed in place of a window.
+bool PrintWithoutRows(const char* text) {
+    if (RofGetMessageLineLimit() != 0) return false;
+    std::printf("%s\n", text != nullptr ? text : "");
+    std::fflush(stdout);
+    return true;
+}
+
 uint32_t ShowOverScreen(const char* text, uint32_t kind, uint32_t color_kind, char* buffer) {
     const ROF_KEPT_SCREEN screen;  // a hot key may open another box over this one
     return RofShowBox(text, kind, color_kind, buffer != nullptr, buffer);
@@ -161,10 +169,7 @@ char* RofInputBox(const char* prompt, const char* initial, uint32_t mode, uint32
 uint32_t RofShowBox(const char* text, uint32_t kind, uint32_t color_kind, bool input,
                     char* buffer) {
     RofResetBoxResult();  // a box that cannot be shown is cancelled, too
-    if (RofGetMessageLineLimit() == 0) {
-        std::printf("%s\n", text != nullptr ? text : "");
-        return ROF_BOX_CANCEL;
-    }
+    if (PrintWithoutRows(text)) return ROF_BOX_CANCEL;
     ROF_TEXT_LINES lines(RofGetMessageLineLimit(), ROF_MESSAGE_WIDTH);
     if (lines.Block == nullptr) {
         ReportLackOfMemory();
@@ -224,6 +229,7 @@ ROF_STATUS RofShowNotice(const char* text, uint8_t top, uint8_t left, int32_t te
     (void)RofSaveScreen(g_under_notice);  // RofHideNotice follows after a failure too
     g_cursor_under_notice = RofGetCursor();
     g_colors_under_notice = {RofGetBackground(), RofGetForeground()};
+    if (PrintWithoutRows(text)) return VEK_SUCCESS;
     ROF_TEXT_LINES lines(RofGetMessageLineLimit(), ROF_MESSAGE_WIDTH);
     if (lines.Block == nullptr) return RofReport(ROF_ALLOCATION_FAILED);
     RofWrapMessageText(text, lines.Lines, &lines.Count, &lines.Longest);

@@ -174,6 +174,7 @@ TEST(PlainBox, PrintsItsTextAndCancels) {
     EXPECT_EQ(CONSOLE::PrintedBy([&] { result = RofMessageBox("5%s?", 2, 0); }), "5%s?\n");
     EXPECT_EQ(result, ROF_BOX_CANCEL);
     EXPECT_EQ(RofGetBoxResult(), ROF_BOX_CANCEL);
+    EXPECT_EQ(CONSOLE::PrintedBy([] { (void)RofShowNotice("Wait", 0, 0, 255, 255); }), "Wait\n");
 }
 
 }  // namespace

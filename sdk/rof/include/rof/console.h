@@ -63,8 +63,8 @@ bool RofIsCursorVisible();
 
 // ---- Printing, in the current colours. A text ends at the edge and holds no line break.
 
-// Returns the cursor's new column. On a screen without rows the text may go on beyond the edge, and
-// has to end its lines itself.
+// Returns the cursor's new column. On a screen without rows the text may go on beyond the edge, up
+// to 1519 characters, and has to end its lines itself.
 __attribute__((format(gnu_printf, 1, 2))) uint8_t RofPrint(const char* format, ...);
 // At most 79 characters. Both return the status of the move, and print only after it.
 __attribute__((format(gnu_printf, 3, 4))) ROF_STATUS RofPrintAt(uint8_t row, uint8_t column,
@@ -74,7 +74,8 @@ __attribute__((format(gnu_printf, 2, 3))) ROF_STATUS RofPrintCentered(uint8_t ro
 
 // The status line is the last row but one; the cursor stays where it is. RofStatusPrint leaves the
 // end of a longer text that stands there; RofStatusClear erases what it shows for the same
-// arguments; RofStatusPrompt shows it until a key is pressed.
+// arguments; RofStatusPrompt shows it until a key is pressed. On a screen without rows only the
+// last of them prints its text, as a line.
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrint(const char* format, ...);
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusClear(const char* format, ...);
 __attribute__((format(gnu_printf, 1, 2))) void RofStatusPrompt(const char* format, ...);

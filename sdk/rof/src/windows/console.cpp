@@ -139,6 +139,7 @@ void WriteLines(const char* text) {
         return;
     }
     fputs(text, stdout);
+    fflush(stdout);  // it may be a question, and the file a pipe to the user's screen
     for (; *text != '\0'; ++text) {
         const int column = *text == '\n' ? 0 : g_console.Column + 1;
         g_console.Column = std::min<int>(column, ROF_SCREEN_COLUMNS);
@@ -173,6 +174,7 @@ __attribute__((format(gnu_printf, 2, 0))) void UseStatusLine(STATUS_ACTION actio
     const size_t length = FormatTextList(text, sizeof text, format, arguments);
     const ROF_KEPT_CURSOR cursor;
     if (action != ERASE) RofPutText(g_console.Rows - 2, kStatusColumn, text);
+    if (action == PROMPT && g_console.Rows == 0) RofPrint("%s\n", text);
     if (action == PROMPT) (void)RofGetKey(nullptr);
     if (action != SHOW) RofPutSpaces(g_console.Rows - 2, kStatusColumn, length);
 }

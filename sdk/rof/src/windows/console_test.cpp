@@ -78,6 +78,8 @@ TEST(Console, PlainModePrintsWholeLinesAlsoToAFile) {
     EXPECT_EQ(RofPrint("end"), 3);
     EXPECT_EQ(console.Text(2, 0, 8), "Port 0xx");
     EXPECT_EQ(console.Text(4, 0, 4), "end ");
+    console.Then([&] { EXPECT_TRUE(console.Shows("endPress a key")); }).Press("x");
+    RofStatusPrompt("Press a key");
     // For a file these two fail.
     const char* const of_consoles[] = {"WriteConsoleA", "GetConsoleScreenBufferInfo"};
     for (const char* service : of_consoles) MachineFailService(service);

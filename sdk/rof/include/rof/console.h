@@ -1,6 +1,7 @@
 // The console of the text-mode interface: start and end, colours, cursor, printing, saved screens.
 // One thread uses the whole interface. Rows and columns count from 0. Before start-up and in plain
-// mode the screen has no rows, so that every cursor move is refused.
+// mode the screen has no rows: every cursor move is refused, and lists, forms and viewers take keys
+// without being seen.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,6 @@
 // The rows of a register screen, and where each of them stands.
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "rof/message_box.h"
@@ -41,6 +42,15 @@ uint8_t MixedValueWidth(const ROF_REGISTER_ROW& row) {
     if (row.Kind == ROF_REGISTER_ANALOG) natural = 2;
     const uint8_t digits = RofBitCountToDigits(row.BitCount);
     return digits == 0 || digits > natural ? natural : digits;
+}
+
+// With the "0x".
+uint32_t LongestOffset(const ROF_REGISTER_SCREEN* screen) {
+    uint32_t bits = 0;
+    for (const ROF_REGISTER_ROW* row = screen->FirstRow; row != nullptr; row = row->Next) {
+        bits |= row->ShowOffset ? RofShownOffset(screen, row) : 0;
+    }
+    return 2 + (std::bit_width(bits) + 3) / 4;
 }
 
 void RofPlaceRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind,
@@ -189,6 +199,9 @@ ROF_STATUS RofLayoutRegisterScreen(ROF_REGISTER_SCREEN* screen) {
         return VekRegisterStatus(ROF_SCREEN_TOO_WIDE,
                                  "ROF screen size exceeds maximum horizontal resolution");
     }
+    // Some 40 GbE registers have offsets of six digits. These take what is left of the width.
+    const uint32_t most = kind.OffsetWidth + (kMostWidth - width) / columns;
+    kind.OffsetWidth = std::clamp<uint32_t>(LongestOffset(screen), kind.OffsetWidth, most);
     // Inside a frame that ends on the last row. The longest lists begin one row higher.
     const auto rows = static_cast<int32_t>(one_column ? count : count - count / 2);
     const int32_t too_many = kind.StartRow + rows - (RofGetScreenRows() - 1);

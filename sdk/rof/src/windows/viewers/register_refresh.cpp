@@ -64,9 +64,8 @@ void DrawRows(ROF_REGISTER_SCREEN* screen, const ROF_SCREEN_KIND& kind) {
             RofPutText(row->NameRow, row->NameColumn, name);
         }
         if (row->ShowOffset) {
-            uint32_t offset = row->Offset + RofRegisterSelectors().OffsetBase;
-            if (screen->Kind == ROF_REGISTER_MAC_SHORT) offset &= ~kGlobalRegisterBit;
-            RofPutFormatted(row->OffsetRow, row->OffsetColumn, "0x%0*X", kind.OffsetDigits, offset);
+            RofPutFormatted(row->OffsetRow, row->OffsetColumn, "0x%0*X", kind.OffsetDigits,
+                            RofShownOffset(screen, row));
         }
         RofRedrawControl(&row->Field);
     }
@@ -82,6 +81,11 @@ void DrawLegend(const ROF_SCREEN_KEY* key, int32_t width) {
 }
 
 }  // namespace
+
+uint32_t RofShownOffset(const ROF_REGISTER_SCREEN* screen, const ROF_REGISTER_ROW* row) {
+    const uint32_t offset = row->Offset + RofRegisterSelectors().OffsetBase;
+    return screen->Kind == ROF_REGISTER_MAC_SHORT ? offset & ~kGlobalRegisterBit : offset;
+}
 
 ROF_STATUS RofRefreshRegisterScreen(ROF_REGISTER_SCREEN* screen) {
     if (screen->FirstRow == nullptr) return RofReport(ROF_ALLOCATION_FAILED);

@@ -22,6 +22,8 @@ const ROF_SCREEN_KIND* RofFindScreenKind(ROF_REGISTER_KIND kind);
 // The lowest row of the screen on which a register stands. Help lines that it reaches are left out.
 int32_t RofLastRegisterRow(const ROF_REGISTER_SCREEN* screen);
 
+uint32_t RofShownOffset(const ROF_REGISTER_SCREEN* screen, const ROF_REGISTER_ROW* row);
+
 // Identity of the PHY, its page and the keys that select another.
 void RofDrawPhyPanel(const ROF_REGISTER_SCREEN* screen, uint16_t page);
 // The name with its first integer conversion replaced by `index`; all else stands as it is.

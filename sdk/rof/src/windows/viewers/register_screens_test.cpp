@@ -117,6 +117,11 @@ TEST(RegisterScreens, ShowAndDumpTheKindsOfThe40GbEAdapter) {
         int first_row;
         std::string dump;
     } const cases[] = {
+        {{0x1E2000, 0, 0, 0, ROF_REGISTER_MAC, "n"},
+         ROF_REGISTER_MAC,
+         "n 0x1E2000 00000000",
+         2,
+         "MAC Registers" + named + "0x1E2000  00000000  n\n"},
         {{0, 0, 0, 16, ROF_REGISTER_PCI, "n"},
          ROF_REGISTER_PCI,
          "n 0x00000 00005456",

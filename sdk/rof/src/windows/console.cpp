@@ -266,6 +266,7 @@ ROF_STATUS RofSetCursorPos(uint8_t row, uint8_t column) {
 
 ROF_STATUS RofGetCursorPos(uint8_t* row, uint8_t* column) {
     if (row == nullptr || column == nullptr) return VEK_INVALID_PARAMETER;
+    if (!g_console.WindowMode) (void)FollowCursor();
     *row = g_console.Row;
     *column = g_console.Column;
     return VEK_SUCCESS;

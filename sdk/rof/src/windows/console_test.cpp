@@ -59,8 +59,12 @@ TEST(Console, PlainModeHasNoRowsAndTheColorsOfTheUser) {
     EXPECT_EQ(RofGetWindowForeground(), 7);
     EXPECT_EQ(RofGetSelectionBackground(), 7);
     EXPECT_EQ(RofGetHotKeyForeground(), 0);
+    RofPrint("ab");
     (void)RofPaintBackground();
     EXPECT_EQ(MachineSystem().ScreenClears, 1u);
+    uint8_t row = 0, column = 0;
+    EXPECT_EQ(RofGetCursorPos(&row, &column), VEK_SUCCESS);
+    EXPECT_EQ(column, 0);
     (void)RofSetForeground(ROF_RED);
     (void)RofRestoreConsole(false);
     EXPECT_EQ(MachineConsole().Attribute, 7);

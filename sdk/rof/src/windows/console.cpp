@@ -44,6 +44,10 @@ CONSOLE_STATE g_console;
 ROF_SCREEN_CELL g_shadow[ROF_SCREEN_CELLS];  // what was printed, so that the console is never read
 volatile std::sig_atomic_t g_interrupted;
 
+void BlankShadow() {
+    std::ranges::fill(g_shadow, ROF_SCREEN_CELL{g_console.Foreground, g_console.Background, ' '});
+}
+
 void GiveLooksBack() {
     RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
     RofShowCursor(true);
@@ -196,6 +200,7 @@ ROF_STATUS RofInitConsole(bool fifty_rows, bool window_mode) {
         RofClearScreen();
     } else {
         *RofGetScreenStyle() = PlainStyle(g_console.FirstForeground, g_console.FirstBackground);
+        BlankShadow();
     }
     return status;
 }
@@ -245,7 +250,7 @@ void RofClearScreen() {
                                 g_console.BufferSize.X * g_console.BufferSize.Y, {0, 0}, &written);
     for (uint8_t row = 0; row < g_console.Rows; ++row) RofPutSpaces(row, 0, ROF_SCREEN_COLUMNS);
     (void)RofSetCursorPos(0, 0);
-    std::ranges::fill(g_shadow, ROF_SCREEN_CELL{g_console.Foreground, g_console.Background, ' '});
+    BlankShadow();
 }
 
 ROF_STATUS RofSetForeground(int32_t color) { return SetColor(&g_console.Foreground, color); }

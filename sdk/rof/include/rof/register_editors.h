@@ -1,5 +1,6 @@
 // Small screens for one register that the user picks by page, port, address and offset. A value is
-// written as soon as it is entered. They run until Esc and answer 0, or ROF_ALLOCATION_FAILED.
+// written as soon as it is entered, unless it is the one shown, which F5 reads again. They run
+// until Esc and answer 0, or ROF_ALLOCATION_FAILED.
 #pragma once
 #include "rof/status.h"
 #include "vek/records.h"

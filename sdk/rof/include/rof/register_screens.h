@@ -1,6 +1,7 @@
-// Screens that list registers of one adapter. Enter edits a value and writes it at once, F5 reads
-// all again, F3 writes the rows to a file, Esc leaves. PHY screens add F7, F8 and F9 for page,
-// address and offset base.
+// Screens that list registers of one adapter. Enter edits a value and writes it at once, unless it
+// is the one shown: a bit that clears itself can be set again after F5, which reads all values. F3
+// writes the rows to a file, Esc leaves. PHY screens add F7, F8 and F9 for page, address and offset
+// base.
 #pragma once
 #include <cstdint>
 

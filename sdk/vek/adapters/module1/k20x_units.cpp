@@ -195,6 +195,8 @@ uint16_t Fill(VEK_K20X_ADAPTER_INTERFACE* area, CB_RECORD* record, const void* d
                 PutBits(PutBits(uint16_t{0}, SIZE_THRESHOLD, length / 8), SIZE_BUFFER_COUNT, 1)};
             WriteHeader(record->Block, header);
             VekUserToKernelMemcpy(At(record->Block, sizeof header), data, length);
+            // Now, for the newest frame's block is not taken back until another is sent.
+            area->Statistics[K20X_BYTES_SENT] += length;
             return OPCODE_TRANSMIT;
         }
         case K20X_FILLER::STOP:
@@ -570,7 +572,6 @@ VEK_STATUS _VekK20xGetTransmitResourceCount(VEK_ADAPTER_HANDLE handle, uint32_t*
     while (boundary != area->CbToCleanUp && !IsComplete(boundary->Block))
         boundary = boundary->Previous;
     for (CB_RECORD*& record = area->CbToCleanUp; record != boundary; record = record->Next) {
-        if (IsComplete(record->Block)) area->Statistics[K20X_BYTES_SENT] += record->Length;
         record->Length = 0;
         Renew(record->Block, CB_BYTES, {0, 0, LinkOf(record), NO_BUFFERS, 0, 0});
     }

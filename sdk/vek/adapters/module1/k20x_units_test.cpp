@@ -270,8 +270,7 @@ TEST(K20xStatistics, AddEveryDumpOnceAndOutlastTheStop) {
 
     ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(VekGetAdapterStatistics(bench.Handle, sums, 184), VEK_ADAPTER_START_REQUIRED);
-    EXPECT_EQ(std::tuple(sums[0], sums[21]), std::tuple(3u, 200u))
-        << "the newest block is not taken back";
+    EXPECT_EQ(std::tuple(sums[0], sums[21]), std::tuple(3u, 300u));
 }
 
 }  // namespace

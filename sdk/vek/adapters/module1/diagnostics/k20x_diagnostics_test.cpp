@@ -176,7 +176,7 @@ TEST(K20xDiagnostics, ALoopbackChangesTheCallersSettingsAndIsCounted) {
     uint64_t sent = 0, received = 0;
     EXPECT_EQ(TulmGetTransmittedByteCount(bench.Adapter, &sent), VEK_SUCCESS);
     EXPECT_EQ(TulmGetReceivedByteCount(bench.Adapter, &received), VEK_SUCCESS);
-    EXPECT_EQ(sent, 1900u);  // a frame counts when its block is taken back
+    EXPECT_EQ(sent, 2000u);
     EXPECT_EQ(received, 2000u);
     K20xOf(bench.Handle)->Statistics[10] = 3;
     K20xOf(bench.Handle)->Statistics[13] = 4;

@@ -134,6 +134,7 @@ VEK_STATUS _VekMoxelGetFlashName(VEK_ADAPTER_HANDLE handle, char* text, uint32_t
         return VEK_NOT_ENOUGH_SPACE;
     }
     std::memcpy(text, name, needed);
+    *length = needed - 1;
     return VEK_SUCCESS;
 }
 

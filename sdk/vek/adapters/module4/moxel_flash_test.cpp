@@ -88,6 +88,7 @@ TEST(MoxelFlash, WhatDoesNotFitOrHasNoPartChangesNothing) {
     EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 0, nullptr), VEK_TIMEOUT);
     EXPECT_EQ(VekGetFlashName(bench.Handle, name, &length), VEK_NOT_ENOUGH_SPACE);
     EXPECT_EQ(VekGetFlashName(bench.Handle, name, &length), VEK_SUCCESS);
+    EXPECT_EQ(length, 15u);
     ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
     EXPECT_EQ(VekEraseFlashImage(bench.Handle), MOXEL_FLASH_OPCODE_REFUSED);
     EXPECT_EQ(VekWriteFlashImage(bench.Handle, image.data(), 0, nullptr), VEK_FLASH_ID_UNKNOWN);

@@ -101,11 +101,8 @@ VEK_STATUS SetFlowControl(VEK_ADAPTER_HANDLE handle, uint32_t setting) {
         Configure(handle, K20X_CONFIG_DUPLEX_AND_PAUSE, field, bit);
     };
     put(K20X_SENDS_NO_PAUSE, (setting & VEK_FLOW_CONTROL_TRANSMIT) == 0);
-    if (setting == VEK_FLOW_CONTROL_RECEIVE) put(K20X_PAUSE_STOP, true);
-    if (setting == VEK_FLOW_CONTROL_NONE || setting == VEK_FLOW_CONTROL_BOTH) {
-        put(K20X_PAUSE_STOP, setting == VEK_FLOW_CONTROL_BOTH);
-        put(K20X_PAUSE_RESTART, setting == VEK_FLOW_CONTROL_BOTH);
-    }
+    put(K20X_PAUSE_STOP, (setting & VEK_FLOW_CONTROL_RECEIVE) != 0);
+    put(K20X_PAUSE_RESTART, setting == VEK_FLOW_CONTROL_BOTH);
     return status;
 }
 
@@ -378,6 +375,7 @@ VEK_STATUS _VekK20xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
 VEK_STATUS _VekK20xGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state) {
     if (state == nullptr) return VEK_INVALID_PARAMETER;
     const VEK_STATUS status = ReadLinkState(handle, state);
+    if (!state->LinkEstablished) state->LinkSpeedDuplex = VEK_LINK_SETTING_UNUSED;
     if (status == VEK_SUCCESS) {
         VekDebugPrint(kTraceState, " LinkEstablished = %d\n", state->LinkEstablished);
         VekDebugPrint(kTraceState, " LinkSpeedDuplex = 0x%x\n", state->LinkSpeedDuplex);

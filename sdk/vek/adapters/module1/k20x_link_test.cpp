@@ -99,6 +99,16 @@ TEST(K20xLink, IsNegotiatedForcedOrLooped) {
     }
 }
 
+TEST(K20xLink, AFlowControlReplacesTheOneBefore) {
+    K20X_BENCH bench;
+    VEK_LINK_SETTINGS settings = {32, 1, 15, 0, kUnused, kUnused, 0, {}};
+    for (const auto& [flow, byte19] : {std::pair{3, 0x98}, {1, 0x8C}, {2, 0x80}, {0, 0x84}}) {
+        settings.AutoNegAdvertisedFlowControl = flow;
+        ASSERT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+        EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[19], byte19) << flow;
+    }
+}
+
 TEST(K20xLink, ALostAccessToThePhyIsReportedAndChangesNoOtherBit) {
     for (const uint32_t loopback : {0u, 2u, kUnused}) {
         SCOPED_TRACE(loopback);
@@ -146,7 +156,8 @@ TEST(K20xLink, OnFiberIsAlways100FullAndIsShakenWhileDown) {
         VEK_LINK_STATE state = {};
         EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state),
                   plugged ? VEK_SUCCESS : VEK_NO_LINK);
-        EXPECT_EQ(std::tuple(state.MediaType, state.LinkSpeedDuplex), std::tuple(1u, 8u));
+        EXPECT_EQ(std::tuple(state.MediaType, state.LinkSpeedDuplex),
+                  std::tuple(1u, plugged ? 8u : kUnused));
         ASSERT_EQ(writes.size(), plugged ? 33u : 434u);
         EXPECT_EQ(writes[30].Value, 0x400);
         EXPECT_EQ(writes[32], (MACHINE_PHY_WRITE{0, 19, 0x80}));

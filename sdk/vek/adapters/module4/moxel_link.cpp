@@ -201,6 +201,9 @@ void _VekMoxelSetDefaultLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTING
 }
 
 VEK_STATUS _VekMoxelGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings) {
+    // Still 0 if the PHY was not identified when the adapter was opened.
+    uint32_t& speeds = handle->LinkSettings.AutoNegAdvertisedSpeedDuplex;
+    if (speeds == 0) (void)VekGetLinkCapabilities(handle, &speeds);
     *settings = handle->LinkSettings;
     return VEK_SUCCESS;
 }

@@ -25,6 +25,9 @@ TEST(MoxelLink, FollowsTheWireForEachAdapterByItself) {
         // This one finds out about its PHY only when it needs to.
         VEK_ADAPTER_HANDLE peer = bench.OpenAnother("0:5:0.0", kTrafficFlags);
         EXPECT_EQ(peer->LinkSettings.AutoNegAdvertisedSpeedDuplex, 0u);
+        VEK_LINK_SETTINGS settings = {};
+        EXPECT_EQ(VekGetLinkSettings(peer, &settings), VEK_SUCCESS);
+        EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, VEK_SPEED_10G);
         uint32_t speed = 0;
         EXPECT_EQ(VekGetLinkCapabilities(peer, &speed), VEK_SUCCESS);
         EXPECT_EQ(speed, VEK_SPEED_10G);

@@ -28,6 +28,7 @@ constexpr BIT_FIELD COMMAND_REPORT = Bits(27, 27);
 constexpr BIT_FIELD COMMAND_LAST = Bits(24, 24);
 constexpr BIT_FIELD COMMAND_TYPE = Bits(23, 20);  // 0: no data
 constexpr uint32_t TYPE_DATA = 1;
+constexpr BIT_FIELD COMMAND_LENGTH = Bits(19, 0);
 constexpr BIT_FIELD RECEIVED_LENGTH = Bits(15, 0);  // in the command's place
 constexpr BIT_FIELD STATUS_LAST = Bits(1, 1);
 constexpr BIT_FIELD STATUS_DONE = Bits(0, 0);
@@ -229,7 +230,7 @@ VEK_STATUS TransmitDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, 
         if (length > _VekV12xBufferSize()) return VEK_PACKET_TOO_LARGE;
         VekUserToKernelMemcpy(ring.Buffers[index], packet, length);
         descriptor.Buffer = ring.BufferPhysicalAddresses[index];
-        descriptor.Command |= length;
+        descriptor.Command = PutBits(descriptor.Command, COMMAND_LENGTH, length);
         memcpy(given, &descriptor, sizeof descriptor);
     }
     WriteDescriptor(ring, index, descriptor);

@@ -34,7 +34,7 @@ TEST(V12xTransmit, WritesTheDescriptorOfEveryKindOfSend) {
         ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 0x40, &flags), VEK_SUCCESS);
     }
     ASSERT_EQ(VekTransmitData(bench.Handle, frame.data(), 0x40, nullptr), VEK_SUCCESS);
-    for (const uint64_t command : {0x0210'0000, 0x0200'0000}) {
+    for (const uint64_t command : {0x0210'003F, 0x0200'0000}) {
         uint64_t own[] = {0x1234, command};
         ASSERT_EQ(VekTransmitDataAndDescriptor(bench.Handle, frame.data(), 0x40, nullptr, own),
                   VEK_SUCCESS);
@@ -50,7 +50,7 @@ TEST(V12xTransmit, WritesTheDescriptorOfEveryKindOfSend) {
         buffers[0], 0x0910'0040,  // the last part of a frame
         buffers[1], 0x0810'0040,  // not the last
         buffers[2], 0x0910'0040,  // no flags
-        buffers[3], 0x0210'0040,  // the caller's descriptor
+        buffers[3], 0x0210'0040,  // the caller's descriptor, used before
         0x1234,     0x0200'0000,  // one of a type that carries no data
         0x5678,     0x0110'0020,  // one without a packet
         buffers[6], 0x0910'0040,  // preloaded

@@ -249,9 +249,6 @@ VEK_STATUS ResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
         phy = _VekK20xSetLoopbackMode(handle, settings);
         if (phy == VEK_NO_LINK) phy = VEK_SUCCESS;  // the link's state comes last
     }
-    // A loopback that could not be removed is removed by the next reset.
-    if (mode == VEK_LOOPBACK_NONE && phy == VEK_SUCCESS)
-        settings->LoopbackMode = VEK_LINK_SETTING_UNUSED;
     if (mode == VEK_LOOPBACK_NONE || mode == VEK_LINK_SETTING_UNUSED) {
         phy =
             VekFirstFailure(phy, WithPhyWritesTraced([&] { return SetUpLink(handle, settings); }));

@@ -88,7 +88,7 @@ TEST(K20xLink, IsNegotiatedForcedOrLooped) {
         EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[10], c.byte10);
         EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[19], c.byte19);
         EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
-        EXPECT_NE(settings.LoopbackMode, 0u);
+        EXPECT_EQ(settings.LoopbackMode, c.loopback);
         EXPECT_EQ(VekGetLinkState(bench.Handle, &state),
                   c.speed == kUnused ? VEK_NO_LINK : VEK_SUCCESS);
 

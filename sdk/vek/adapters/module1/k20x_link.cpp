@@ -306,6 +306,9 @@ VEK_STATUS GetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setting
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (settings == nullptr) return VEK_INVALID_PARAMETER;
     *settings = handle->LinkSettings;
+    // Else they would not end a loopback when they are put back later.
+    if (settings->LoopbackMode == VEK_LINK_SETTING_UNUSED)
+        settings->LoopbackMode = K20xOf(handle)->LoopbackMode;
     return VEK_SUCCESS;
 }
 

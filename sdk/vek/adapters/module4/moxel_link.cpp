@@ -4,6 +4,7 @@
 #include "module4/moxel_phy.h"
 #include "module4/moxel_registers.h"
 #include "vek/link.h"
+#include "vek/pci.h"
 
 namespace {
 
@@ -21,8 +22,12 @@ constexpr uint32_t LOOPBACK_TRANSCEIVER = 3;  // the same as VEK_LOOPBACK_PHY he
 constexpr uint32_t kSettleMs = 10;
 constexpr uint32_t kPortResetMs = 500;
 
-// One for all adapters: two ports can share such a PHY, and only the first change resets it.
-bool looped_by_reset = false;
+// By the bus of the card: two ports can share such a PHY, and only the first change resets it.
+bool looped_by_reset[256];
+
+bool& IsLoopedByReset(VEK_ADAPTER_HANDLE handle) {
+    return looped_by_reset[PciBus(handle->Location.Slot)];
+}
 
 uint16_t ReadPhyOfPort(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg) {
     return _VekMoxelReadPhy(handle, _VekMoxelDeviceOfPort(handle, device), reg);
@@ -102,10 +107,10 @@ VEK_STATUS SwitchXsLoopback(VEK_ADAPTER_HANDLE handle, bool on) {
 VEK_STATUS LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_STATUS status = VEK_SUCCESS;
-    if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && looped_by_reset) {
+    if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && IsLoopedByReset(handle)) {
         moxel->PhyLoopbackByReset = 0;
         status = ResetWithPhy(handle);
-        looped_by_reset = false;
+        IsLoopedByReset(handle) = false;
     }
     return VekFirstFailure(status, SwitchXsLoopback(handle, false));
 }
@@ -115,8 +120,8 @@ VEK_STATUS EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_STATUS restarted = VEK_SUCCESS;
     if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET) {
         moxel->PhyLoopbackByReset = 1;
-        if (!looped_by_reset) {
-            looped_by_reset = true;
+        if (!IsLoopedByReset(handle)) {
+            IsLoopedByReset(handle) = true;
             restarted = ResetWithPhy(handle);
         }
     }

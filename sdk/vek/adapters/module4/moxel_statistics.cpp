@@ -12,7 +12,6 @@ struct COUNTER {
     uint32_t Register;
     uint32_t Position;
     bool Wide = false;  // the next register holds the high half
-    bool Cleared = true;
 };
 
 constexpr COUNTER kTransmitGroup[] = {
@@ -35,8 +34,8 @@ constexpr COUNTER kOthers[] = {
     {.Register = 0x2114, .Position = 16},
     {.Register = 0x214C, .Position = 3},
     {.Register = 0x2150, .Position = 4},
-    {.Register = 0x2174, .Position = 6, .Cleared = false},
-    {.Register = 0x2178, .Position = 8, .Cleared = false},
+    {.Register = 0x2174, .Position = 6},
+    {.Register = 0x2178, .Position = 8},
     {.Register = 0x213C, .Position = MOXEL_RECEIVED_BYTES, .Wide = true},
     {.Register = 0x2100, .Position = MOXEL_TRANSMITTED_BYTES, .Wide = true},
 };
@@ -60,9 +59,7 @@ uint64_t AddCounters(VEK_ADAPTER_HANDLE handle, std::span<const COUNTER> counter
 }
 
 void ClearCounters(VEK_ADAPTER_HANDLE handle, std::span<const COUNTER> counters) {
-    for (const COUNTER& counter : counters) {
-        if (counter.Cleared) ReadCounter(handle, counter);
-    }
+    for (const COUNTER& counter : counters) ReadCounter(handle, counter);
 }
 
 }  // namespace

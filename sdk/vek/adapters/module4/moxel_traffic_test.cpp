@@ -209,10 +209,7 @@ TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {
                                      0x5'0000'0001, 0xD'0000'0009, 0x39, 0x15, 0x11, 0x19}));
     fill();
     EXPECT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
-    std::vector<uint64_t> left(19);
-    left[6] = 0x75;
-    left[8] = 0x79;
-    EXPECT_EQ(read(), left);
+    EXPECT_EQ(read(), std::vector<uint64_t>(19));
 }
 
 TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {

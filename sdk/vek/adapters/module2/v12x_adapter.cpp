@@ -72,6 +72,7 @@ VEK_STATUS StopAdapter(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS ResetAdapter(VEK_ADAPTER_HANDLE handle) {
     (void)StopAdapter(handle);
     TakeDefaultLinkSettings(handle);
+    pexa_get_ee_mac_addr(PexaOf(handle), PexaOf(handle)->mac_addr);  // it may be a new one
     handle->HardwareInitialized = 0;
     return VekV12xStartAdapter(handle);
 }

@@ -78,6 +78,11 @@ TEST(V12xStart, BringsTheMacUpInOrderAndOnlyOnce) {
         << "the address is known now";
     EXPECT_EQ(V12xModelOptics(bench.Device).Writes,
               (std::vector<MACHINE_PHY_WRITE>{{1, 0, 0x8000}}));
+    const uint8_t address[] = {2, 1, 2, 3, 4, 5};
+    ASSERT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 0, address), VEK_SUCCESS);
+    ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+    ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x180), 0x0302'0102u);
 }
 
 TEST(V12xStart, FailsOnABadEepromAndWorksWhenThatIsMended) {

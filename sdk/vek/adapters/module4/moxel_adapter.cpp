@@ -8,6 +8,7 @@
 #include "module4/moxel_phy.h"
 #include "module4/moxel_queues.h"
 #include "module4/moxel_registers.h"
+#include "module4/moxel_statistics.h"
 #include "module4/moxel_traffic.h"
 #include "registers/confirmed_read.h"
 #include "vek/link.h"
@@ -231,6 +232,7 @@ VEK_STATUS _VekMoxelReleaseAdapter(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS VekMoxelStartAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!IsUsedForTraffic(handle) || handle->Started) return VEK_SUCCESS;
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    const bool is_first = moxel->Queues == nullptr;
     VEK_STATUS status = _VekMoxelAllocateQueueRecords(handle);
     if (status != VEK_SUCCESS) return status;
     status = SetUpQueues(handle);
@@ -249,6 +251,8 @@ VEK_STATUS VekMoxelStartAdapter(VEK_ADAPTER_HANDLE handle) {
     _VekMoxelFillReceiveQueue(handle, 0);
     (void)_VekMoxelDrainEventQueue(handle);
     _VekMoxelAcknowledgeCompletions(handle, _VekMoxelNicBaseId(handle), MOXEL_NIC_CQ_ENTRIES);
+    // What others have sent and received still stands in the counters.
+    if (is_first) (void)_VekMoxelClearAdapterStatistics(handle);
     return VEK_SUCCESS;
 }
 

@@ -210,6 +210,10 @@ TEST(MoxelTraffic, EveryCounterRegisterReachesItsPosition) {
     fill();
     EXPECT_EQ(VekClearAdapterStatistics(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(read(), std::vector<uint64_t>(19));
+
+    fill();
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+    EXPECT_EQ(read(), std::vector<uint64_t>(19)) << "they counted for somebody else";
 }
 
 TEST(MoxelTraffic, KeepsTheOrderAfterTransmitsAloneHaveGoneRoundTheRing) {

@@ -280,9 +280,12 @@ uint32_t ReceiveUnitState(VEK_ADAPTER_HANDLE handle) {
     return GetBits(_VekK20xRead8(handle, K20X_STATUS), K20X_RECEIVE_UNIT_STATE);
 }
 
+// Behind the frames that nobody has taken yet.
 VEK_STATUS StartReceiveUnit(VEK_ADAPTER_HANDLE handle) {
-    return _VekK20xIssueUnitCommand(handle, K20X_START_RECEIVE_UNIT,
-                                    K20xOf(handle)->RxToProcess->PhysicalAddress);
+    const RFD_RECORD* const first = K20xOf(handle)->RxToProcess;
+    const RFD_RECORD* record = first;
+    while (IsComplete(record->Block) && record->Next != first) record = record->Next;
+    return _VekK20xIssueUnitCommand(handle, K20X_START_RECEIVE_UNIT, record->PhysicalAddress);
 }
 
 void RestartExhaustedReceiveUnit(VEK_ADAPTER_HANDLE handle) {

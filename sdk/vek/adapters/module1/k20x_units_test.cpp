@@ -93,8 +93,12 @@ TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
     EXPECT_EQ(count, 5u);
     for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, i));
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 4});
-    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
-    ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    for (uint32_t i = 0; i < 3; ++i) {
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, i)), VEK_SUCCESS);
+        ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+    }
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, i));
     ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 1});
 
     ASSERT_EQ(VekFreeReceiveResources(bench.Handle), VEK_SUCCESS);

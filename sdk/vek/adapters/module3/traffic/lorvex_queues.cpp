@@ -142,15 +142,15 @@ VEK_STATUS VekLorvexSetupTxDefaults(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
+// From here on the filter is the caller's: a queue that is set up later leaves it alone.
 VEK_STATUS VekLorvexSetupRxDefaults(VEK_ADAPTER_HANDLE handle) {
+    SetBits(handle, LORVEX_FILTER_CONTROL,
+            LORVEX_FILTER_BROADCAST | LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST |
+                LORVEX_FILTER_STORE_BAD);
     return _VekLorvexSetupReceiveBufferSize(handle, 0);
 }
 
 VEK_STATUS _VekLorvexSetupReceiveBufferSize(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    SetBits(handle, LORVEX_FILTER_CONTROL,
-            LORVEX_FILTER_BROADCAST | LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST |
-                LORVEX_FILTER_STORE_BAD);
-
     const lorvex_queue_ring* ring = _VekLorvexRxRing(handle, queue);
     uint32_t value = _VekReadMacRegister32Value(handle, LORVEX_SRRCTL(queue));
     value = PutBits(value, LORVEX_SRRCTL_BUFFER_KB, _VekLorvexBufferKb());

@@ -34,6 +34,7 @@ TEST(LorvexReceiveSetup, PromiscuousBitsAndAddressEntriesLetFramesIn) {
     const TEST_FRAME frames[] = {To(kUnicast), To({1, 0, 0x5E, 0, 0, 1}), TestFrame(60)};
     for (const uint32_t mode : {1, 2, 4, 0}) {
         ASSERT_EQ(VekSetPromiscuousMode(handle, mode), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(handle, mode), VEK_SUCCESS);  // a new one changes no filter
         for (uint32_t i = 0; i < 3; ++i)
             EXPECT_EQ(QueueOf(handle, frames[i]), mode >> i & 1 ? 0 : kNowhere);
     }

@@ -531,7 +531,8 @@ VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // 
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
-// Bits: 1 unicast, 2 multicast, 4 broadcast. 40 GbE adapters receive no broadcasts without bit 4.
+// Bits: 1 unicast, 2 multicast, 4 broadcast. 10 and 40 GbE adapters receive no broadcasts without
+// bit 4. A start of a 10 GbE adapter sets all three.
 VEK_STATUS VekSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // lenient
 
 VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count, uint32_t* table_size);
@@ -546,7 +547,8 @@ VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 
 // Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
 // 1 and 10 GbE adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType
-// with 1.
+// with 1. Switching five-tuple filters on resets a 10 GbE adapter: set addresses, promiscuous mode
+// and other filters afterwards.
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output.

@@ -895,7 +895,7 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
 // A stop or reset of the port, and its first start, may end the functions' traffic: enable them
 // again afterwards, then reset those that are open. At 10 GbE, function 0 takes its
-// port's queue 0 when it starts.
+// port's queue 0 when it starts, and those from 32 on do not open for traffic.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

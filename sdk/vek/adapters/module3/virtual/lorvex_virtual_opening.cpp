@@ -2,6 +2,7 @@
 
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/hardware/lorvex_api.h"
+#include "module3/hardware/vf/lorvex_vf_offsets.h"
 #include "module3/link/lorvex_link_control.h"
 #include "module3/lorvex_register_access.h"
 #include "module3/traffic/lorvex_packet_buffers.h"
@@ -17,6 +18,7 @@
 
 namespace {
 
+constexpr uint32_t kFunctionsWithQueues = LORVEX_MOST_QUEUES / LORVEX_VF_QUEUES;
 constexpr uint32_t kStopDelayMs = 10;
 
 VEK_STATUS AttachToPort(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location) {
@@ -28,8 +30,11 @@ VEK_STATUS AttachToPort(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& lo
     function.Number = _VekLorvexVirtNumberOf(location);
     function.IsVirtual = 1;
     if (!_VekLorvexSetAdapterMacType(handle)) return VEK_ADAPTER_INITIALIZATION_FAILED;
-    // The index becomes part of register offsets.
-    if (_VekLorvexVirtIndex(handle) >= LORVEX_MAILBOXES) return VEK_ADAPTER_INITIALIZATION_FAILED;
+    // The index becomes part of register offsets. Behind the last function with queues of its own
+    // lie the port's filters.
+    const bool for_traffic = (handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0;
+    const uint32_t functions = for_traffic ? kFunctionsWithQueues : LORVEX_MAILBOXES;
+    if (_VekLorvexVirtIndex(handle) >= functions) return VEK_ADAPTER_INITIALIZATION_FAILED;
 
     VEK_MAPPED_REGION& registers = handle->Registers;
     if (opened == VEK_SUCCESS) {

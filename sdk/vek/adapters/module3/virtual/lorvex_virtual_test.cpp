@@ -112,8 +112,15 @@ TEST(LorvexVirtual, EnablingSetsTheSwitchUpAndDisablingTakesItBack) {
         EXPECT_EQ(address[2], 0x56 + function + 1);
         EXPECT_EQ(pools, uint64_t{1} << function);
     }
-    EXPECT_EQ(LocationsOf(bench.Handle).size(), 40u);
+    const std::vector<VEK_DEVICE_LOCATION> locations = LocationsOf(bench.Handle);
+    EXPECT_EQ(locations.size(), 40u);
     EXPECT_EQ(LocationsOf(bench.Handle, 3).size(), 3u);
+    for (const uint32_t function : {31, 32}) {
+        VEK_ADAPTER_HANDLE handle = nullptr;
+        EXPECT_EQ(VekInitializeAdapter(&locations[function], nullptr, &handle, kTrafficFlags),
+                  function == 31 ? VEK_SUCCESS : VEK_ADAPTER_INITIALIZATION_FAILED);
+        EXPECT_EQ(VekReleaseAdapter(handle), VEK_SUCCESS);
+    }
 
     MachineClearLog();
     ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 3, 1), VEK_SUCCESS);

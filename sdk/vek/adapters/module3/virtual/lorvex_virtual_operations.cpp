@@ -294,10 +294,9 @@ VEK_STATUS _VekLorvexVirtSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t q
 }
 
 VEK_STATUS _VekLorvexVirtSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
-    const lorvex_queue_ring* ring = _VekLorvexRxRing(handle, queue);
-    if (ring == nullptr) return VEK_INVALID_HANDLE;
+    if (_VekLorvexRxRing(handle, queue) == nullptr) return VEK_INVALID_HANDLE;
     VekStoreShared(_VekLorvexInterface(handle)->CurrentRxQueue, queue);
-    if (ring->ring != nullptr) return VEK_INVALID_HANDLE;
+    if (_VekLorvexProgrammedRxRing(handle, queue) != nullptr) return VEK_INVALID_HANDLE;
     const VEK_STATUS status = VekLorvexAllocateReceiveResources(handle, 0, 0, queue);
     if (status == VEK_SUCCESS) _VekLorvexVirtProgramReceiveRing(handle, queue);
     return status;

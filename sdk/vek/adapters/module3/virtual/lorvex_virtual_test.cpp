@@ -323,6 +323,11 @@ TEST(LorvexVirtual, QueuesAndLinkAnswerAsThoseOfAFunction) {
     EXPECT_EQ(VekSetCurrentRxQueue(function, 0), VEK_INVALID_HANDLE);
     LorvexEnableUnits(function);
     ExpectDelivered(function, function);
+    EXPECT_EQ(VekFreeReceiveResources(function), VEK_SUCCESS);
+    EXPECT_EQ(VekAllocateReceiveResources(function, 16, 0), VEK_SUCCESS);
+    EXPECT_EQ(VekSetReceiveUnit(function, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekSetCurrentRxQueue(function, 0), VEK_SUCCESS);
+    ExpectDelivered(function, function, 20);
 
     VEK_LINK_STATE state = {};
     LorvexModelSetLink(bench.Device, 10'000);

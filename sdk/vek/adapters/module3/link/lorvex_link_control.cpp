@@ -2,6 +2,7 @@
 
 #include "adapter.h"
 #include "module3/hardware/lorvex_api.h"
+#include "module3/hardware/phy/lorvex_i2c.h"
 #include "module3/hardware/v129/lorvex_V129_link.h"
 #include "module3/hardware/v345/lorvex_V345.h"
 #include "module3/hardware/v345/lorvex_V345_copper.h"
@@ -153,6 +154,21 @@ PAUSE_TIME_PLACE CurrentPauseTime(VEK_ADAPTER_HANDLE handle) {
     return {PAUSE_TIMES + 4 * (queue / 2), queue % 2 != 0 ? PAUSE_TIME_ODD : PAUSE_TIME_EVEN};
 }
 
+bool HasCage(lorvex_hw* hw) {
+    const uint32_t media = lorvex_get_media_type(hw);
+    return media == LORVEX_MEDIA_FIBER || media == LORVEX_MEDIA_FIBER_QSFP;
+}
+
+// An empty cage may have got a module since; not every query of the link looks into it.
+uint32_t FindModule(VEK_ADAPTER_HANDLE handle) {
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (hw->phy.module_type == LORVEX_MODULE_ABSENT && HasCage(hw) &&
+        (handle->MacType == VEK_MAC_V128 || lorvex_module_answers(hw))) {
+        (void)hw->phy.ops.identify_sfp(hw);
+    }
+    return hw->phy.module_type;
+}
+
 uint32_t ReportMedia(uint32_t media, const char* name) {
     VekDebugPrint(VEK_TRACE_LOOPBACK, "Media type is %s.\n", name);
     return media;
@@ -276,7 +292,7 @@ uint32_t _VekLorvexGetMediaType(VEK_ADAPTER_HANDLE handle) {
 }
 
 uint32_t _VekLorvexGetSfpType(VEK_ADAPTER_HANDLE handle) {
-    switch (_VekLorvexHw(handle)->phy.module_type) {
+    switch (FindModule(handle)) {
         case LORVEX_MODULE_V128_PASSIVE:
         case LORVEX_MODULE_PASSIVE_PORT0:
         case LORVEX_MODULE_PASSIVE_PORT1:
@@ -304,9 +320,9 @@ uint32_t _VekLorvexGetSfpType(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexGetSfpModuleType(VEK_ADAPTER_HANDLE handle, uint32_t* type) {
     if (type == nullptr) return VEK_INVALID_PARAMETER;
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    *type = hw->phy.module_type == LORVEX_MODULE_ABSENT ? LORVEX_LAYER_NONE
-                                                        : lorvex_get_supported_physical_layer(hw);
+    *type = FindModule(handle) == LORVEX_MODULE_ABSENT
+                ? LORVEX_LAYER_NONE
+                : lorvex_get_supported_physical_layer(_VekLorvexHw(handle));
     return VEK_SUCCESS;
 }
 

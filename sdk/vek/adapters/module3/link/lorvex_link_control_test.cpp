@@ -19,6 +19,12 @@ VEK_LINK_STATE StateOf(VEK_ADAPTER_HANDLE handle) {
     return state;
 }
 
+uint32_t ModuleTypeOf(VEK_ADAPTER_HANDLE handle) {
+    uint32_t type = 0xDEAD;
+    EXPECT_EQ(VekGetSfpModuleType(handle, &type), VEK_SUCCESS);
+    return type;
+}
+
 TEST(LorvexLink, EveryKindOfMediaReportsItsLinkAndItsLoss) {
     const struct {
         uint16_t device;
@@ -247,13 +253,19 @@ TEST(LorvexLink, ModulesAreToldApart) {
         {LORVEX_MODEL_MODULE::NONE, 2, 0},
     };
     for (const auto& c : cases) {
-        LORVEX_ADAPTER_BENCH bench;
-        LorvexModelPlugModule(bench.Device, c.module);
-        ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
-        uint32_t layer = 0xDEAD;
-        EXPECT_EQ(VekGetSfpModuleType(bench.Handle, &layer), VEK_SUCCESS);
-        EXPECT_EQ(layer, c.layer);
-        EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);
+        for (const uint16_t device : {kLorvexV129, uint16_t{0x7205}}) {
+            SCOPED_TRACE(testing::Message() << device << " " << c.layer);
+            LORVEX_ADAPTER_BENCH bench(device);
+            LorvexModelPlugModule(bench.Device, c.module);
+            ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
+            EXPECT_EQ(ModuleTypeOf(bench.Handle), c.layer);
+            EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);
+            LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::NONE);
+            EXPECT_EQ(ModuleTypeOf(bench.Handle), 0u);
+            LorvexModelPlugModule(bench.Device, c.module);
+            EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);
+            EXPECT_EQ(ModuleTypeOf(bench.Handle), c.layer);
+        }
     }
 }
 

@@ -128,9 +128,11 @@ constexpr uint32_t LessRegistersOfV345(uint32_t size, uint32_t bar_control) {
     return is_whole || size <= ROOM_OF_REGISTERS_V345 ? size : size - ROOM_OF_REGISTERS_V345;
 }
 
+// VekReadEeprom16 gives no words to a program that opened the adapter for its flash alone.
 uint16_t WordOrZero(VEK_ADAPTER_HANDLE handle, uint32_t word) {
     uint16_t value = 0;
-    return VekReadEeprom16(handle, word, &value) == VEK_SUCCESS ? value : 0;
+    if (word > UINT16_MAX) return 0;
+    return lorvex_read_eeprom(_VekLorvexHw(handle), word, &value) == LORVEX_SUCCESS ? value : 0;
 }
 
 uint16_t BarControlInNvm(VEK_ADAPTER_HANDLE handle) {

@@ -52,7 +52,7 @@ TEST(LorvexFlash, TheSetUpFindsPartAndUsableSize) {
         SCOPED_TRACE(c.What);
         LORVEX_ADAPTER_BENCH bench(c.Device);
         if (c.Register != 0) ModelSetRegister(bench.Device, c.Register, c.Value);
-        ASSERT_EQ(bench.Open(kStorageFlags), VEK_SUCCESS);
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
         EXPECT_EQ(ModelRegister(bench.Device, FLOP), c.Opcodes);
         MachineClearLog();
         uint16_t id = 0;

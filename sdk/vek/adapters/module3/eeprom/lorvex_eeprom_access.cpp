@@ -152,6 +152,12 @@ VEK_STATUS _VekLorvexWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t wor
     return TranslateForBuffer(status, VEK_EEPROM_WRITE_FAILED);
 }
 
+uint16_t _VekLorvexEepromWordOrZero(VEK_ADAPTER_HANDLE handle, uint32_t word) {
+    uint16_t value = 0;
+    if (word > UINT16_MAX) return 0;
+    return lorvex_read_eeprom(_VekLorvexHw(handle), word, &value) == LORVEX_SUCCESS ? value : 0;
+}
+
 VEK_STATUS _VekLorvexReadEepromIfPresent(VEK_ADAPTER_HANDLE handle, uint32_t word,
                                          uint16_t* value) {
     uint16_t found = 0;

@@ -16,6 +16,9 @@ VEK_STATUS _VekLorvexReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word
 VEK_STATUS _VekLorvexWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word,
                                          uint32_t word_count, const uint16_t* buffer);
 
+// For what the library itself has to know, whatever the adapter was opened for. 0: not readable.
+uint16_t _VekLorvexEepromWordOrZero(VEK_ADAPTER_HANDLE handle, uint32_t word);
+
 // For a word that a pointer names: one that does not exist leaves *value alone and is no failure.
 VEK_STATUS _VekLorvexReadEepromIfPresent(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
 VEK_STATUS _VekLorvexWriteUnlessStored(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);

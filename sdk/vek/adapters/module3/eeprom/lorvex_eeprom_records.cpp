@@ -35,14 +35,22 @@ constexpr size_t kVersionTextSize = 64;
 
 uint32_t FunctionOf(VEK_ADAPTER_HANDLE handle) { return PciFunction(handle->Location.Slot); }
 
+VEK_STATUS ReadControlWord(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value) {
+    if ((handle->InitFlags & VEK_INIT_SHADOW_RAM) != 0) {
+        return _VekLorvexReadEepromIfPresent(handle, word, value);
+    }
+    *value = _VekLorvexEepromWordOrZero(handle, word);
+    return VEK_SUCCESS;
+}
+
 VEK_STATUS ReadFunctionControl(VEK_ADAPTER_HANDLE handle, uint16_t* control) {
     if (handle->MacType >= VEK_MAC_V345) {
-        return _VekLorvexReadEepromIfPresent(handle, FUNCTION_CONTROL_V345, control);
+        return ReadControlWord(handle, FUNCTION_CONTROL_V345, control);
     }
     uint16_t block = 0;
-    const VEK_STATUS status = _VekLorvexReadEepromIfPresent(handle, LORVEX_WORD6_POINTER, &block);
+    const VEK_STATUS status = ReadControlWord(handle, LORVEX_WORD6_POINTER, &block);
     if (status != VEK_SUCCESS || lorvex_is_pointer_unset(block)) return status;
-    return _VekLorvexReadEepromIfPresent(handle, block + WORD6_FUNCTION_CONTROL, control);
+    return ReadControlWord(handle, block + WORD6_FUNCTION_CONTROL, control);
 }
 
 struct PORT {

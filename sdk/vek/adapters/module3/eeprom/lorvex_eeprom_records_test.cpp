@@ -61,6 +61,10 @@ TEST(LorvexEepromRecords, ALanAddressGoesToItsPortAndItsCopies) {
         EXPECT_EQ(bench.Words(), expected);
         EXPECT_EQ(AddressOf(handle, 0), kAddress);
         EXPECT_EQ(AddressOf(handle, 6) == kAddress, c.TableEntry == 0);
+
+        if (c.Function != 0) continue;
+        ASSERT_EQ(bench.Open(kTrafficFlags), VEK_SUCCESS);
+        EXPECT_EQ(VekGetPortNumber(bench.Handle), c.Port) << "open for traffic alone";
     }
 }
 

@@ -128,16 +128,9 @@ constexpr uint32_t LessRegistersOfV345(uint32_t size, uint32_t bar_control) {
     return is_whole || size <= ROOM_OF_REGISTERS_V345 ? size : size - ROOM_OF_REGISTERS_V345;
 }
 
-// VekReadEeprom16 gives no words to a program that opened the adapter for its flash alone.
-uint16_t WordOrZero(VEK_ADAPTER_HANDLE handle, uint32_t word) {
-    uint16_t value = 0;
-    if (word > UINT16_MAX) return 0;
-    return lorvex_read_eeprom(_VekLorvexHw(handle), word, &value) == LORVEX_SUCCESS ? value : 0;
-}
-
 uint16_t BarControlInNvm(VEK_ADAPTER_HANDLE handle) {
-    return WordOrZero(handle,
-                      WordOrZero(handle, LORVEX_WORD6_POINTER) + BAR_CONTROL_IN_WORD6_BLOCK);
+    const uint32_t block = _VekLorvexEepromWordOrZero(handle, LORVEX_WORD6_POINTER);
+    return _VekLorvexEepromWordOrZero(handle, block + BAR_CONTROL_IN_WORD6_BLOCK);
 }
 
 uint32_t ConfiguredWindowSize(VEK_ADAPTER_HANDLE handle) {
@@ -395,7 +388,8 @@ VEK_STATUS _VekLorvexGetFlashInformation(VEK_ADAPTER_HANDLE handle, VEK_FLASH_IN
 uint32_t _VekLorvexGetEepromFlashSize(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE type = handle->MacType;
     if (type >= VEK_MAC_V344) {
-        const uint32_t size = SizeOfCode(GetBits(WordOrZero(handle, 0), LORVEX_FLASH_SIZE_CODE));
+        const uint32_t size =
+            SizeOfCode(GetBits(_VekLorvexEepromWordOrZero(handle, 0), LORVEX_FLASH_SIZE_CODE));
         if (type == VEK_MAC_V344) return LessRegisters(size, BarControlInNvm(handle));
         return LessRegistersOfV345(size, _VekReadMacRegister32Value(handle, BAR_CONTROL_V345));
     }

@@ -10,6 +10,7 @@
 #include "module0/link/k30x_link_settings.h"
 #include "module0/link/k30x_loopback.h"
 #include "module0/link/k30x_phy_script.h"
+#include "module0/phy/k30x_phy.h"
 #include "vek/link.h"
 
 namespace {
@@ -216,6 +217,7 @@ VEK_STATUS _VekK30xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
         return VekTraceFailure(VEK_INVALID_HANDLE, VEK_TRACE_LINK,
                                "VekK30x failed because parameters were invalid\n");
     }
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);  // the link is set up through it
     const uint32_t old_loopback = handle->LinkSettings.LoopbackMode;
     VEK_LINK_SETTINGS own_settings = {};
     if (settings != nullptr) {

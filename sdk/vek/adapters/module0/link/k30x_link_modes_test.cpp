@@ -83,7 +83,7 @@ TEST(K30xLineLoopback, IsABitOfThreePhys) {
     } cases[] = {{K30X_K363, 0, 20}, {K30X_K364, 2, 21}, {K30X_K390, 2, 21}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.index);
-        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index));
+        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index), "", VEK_INIT_FLASH);  // PHY not identified yet
         DovraModelSetPhyRegister(bench.Device, c.page, c.reg, 0x0021);
         EXPECT_EQ(VekSetLineLoopback(bench.Handle, 1), VEK_SUCCESS);
         EXPECT_EQ(DovraModelPhyRegister(bench.Device, c.page, c.reg), 0x4021);

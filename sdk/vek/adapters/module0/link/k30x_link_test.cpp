@@ -8,6 +8,7 @@
 #include "module0/k30x_fixture.h"
 #include "module0/link/k30x_link_settings.h"
 #include "testing/fail_each_step_fixture.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -70,6 +71,22 @@ TEST(K30xLink, NewSettingsReachThePhyAndStay) {
         EXPECT_EQ(DovraModelPhyRegister(bench.Device, 0, 16) & 0x80, 0) << "smart speed";
         _VekK30xLinkSettingsFromSharedCode(bench.Hw(), &settings);
         EXPECT_EQ(settings.AutoNegAdvertisedSpeedDuplex, c.advertised);
+    }
+}
+
+// Nothing else has identified the PHY of an adapter that is not open for traffic.
+TEST(K30xLink, TheFirstResetReachesThePhy) {
+    for (const VEK_MAC_TYPE index : {K30X_K303, K30X_K361, K30X_QXV8, K30X_K366, K30X_K461}) {
+        SCOPED_TRACE(index);
+        K30X_OPEN_BENCH bench(K30xDeviceOf(index), "",
+                              VEK_INIT_SHADOW_RAM | VEK_INIT_FLASH | VEK_INIT_EXCLUSIVE);
+        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+        VEK_LINK_SETTINGS settings = {32, 1, VEK_SPEED_100M, 0, 0xFFFF, 0xFFFF, 0, {}};
+        EXPECT_NE(VekResetLink(bench.Handle, &settings, nullptr), VEK_INVALID_HANDLE);
+        EXPECT_EQ(SettledState(bench.Handle).LinkSpeedDuplex, VEK_SPEED_100M);
+
+        ASSERT_EQ(bench.Open(VEK_INIT_SHADOW_RAM | VEK_INIT_FLASH), VEK_SUCCESS);
+        EXPECT_EQ(VekResetPhy(bench.Handle), VEK_SUCCESS);
     }
 }
 

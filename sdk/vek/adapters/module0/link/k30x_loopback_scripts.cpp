@@ -3,6 +3,7 @@
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
 #include "module0/link/k30x_phy_script.h"
+#include "module0/phy/k30x_phy.h"
 #include "vek/link.h"
 
 namespace {
@@ -44,6 +45,7 @@ VEK_STATUS _VekK30xSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     const auto in = [&](K30X_PAGED_REGISTER reg) {
         return _VekK30xSetPhyLineLoopbackBit(handle, enable, reg.Page, reg.Number);
     };
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);
     const uint32_t type = _VekK30xHw(handle)->phy.type;
     if (type == dovra_phy_qnl || type == dovra_phy_K273) return in(PHY_MAC_CONTROL);
     if (type == dovra_phy_m88 && handle->MacType == K30X_K363) return in(K363_PHY_EXTENDED_CONTROL);

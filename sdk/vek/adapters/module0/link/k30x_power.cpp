@@ -10,6 +10,7 @@
 #include "module0/hardware/qxv8lan/dovra_qxv8lan_link.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
+#include "module0/phy/k30x_phy.h"
 
 namespace {
 
@@ -118,6 +119,7 @@ VEK_STATUS _VekK30xSetEeeDefaults(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekK30xReadEeeAdvertisement(VEK_ADAPTER_HANDLE handle, uint8_t* advertised) {
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);
     uint16_t value = 0;
     if (advertised == nullptr || dovra_read_xmdio_reg(_VekK30xHw(handle), EEE_ADVERTISEMENT,
                                                       MMD_NEGOTIATION, &value) != DOVRA_SUCCESS) {
@@ -130,7 +132,12 @@ VEK_STATUS _VekK30xReadEeeAdvertisement(VEK_ADAPTER_HANDLE handle, uint8_t* adve
 VEK_STATUS _VekK30xSetEee(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     dovra_hw* hw = _VekK30xHw(handle);
     hw->dev_spec.K365.eee_disabled = enable == 0;
-    (void)(handle->MacType == K30X_K476 ? dovra_set_eee_k476 : dovra_set_eee_k475)(hw, true, true);
+    if (handle->MacType == K30X_K476) {
+        (void)_VekK30xInitPhyParamsIfNeeded(handle);  // not every outside PHY has it
+        (void)dovra_set_eee_k476(hw, true, true);
+    } else {
+        (void)dovra_set_eee_k475(hw, true, true);
+    }
     return VEK_SUCCESS;
 }
 

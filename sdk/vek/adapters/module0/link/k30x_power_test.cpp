@@ -56,14 +56,20 @@ TEST(K30xEee, TheTransmitterIdlesBetweenFrames) {
 }
 
 TEST(K30xEee, AK476AdvertisesItInItsOutsidePhy) {
-    K30X_OPEN_BENCH bench(VEK_DEVICE_K476_G1, "phy=0x01410DD0");
-    for (const uint8_t enable : {1, 0}) {
+    // Open for its flash only, either call is the first to reach the PHY.
+    for (const VEK_INIT_FLAGS flags : {kTrafficFlags, VEK_INIT_FLASH}) {
+        SCOPED_TRACE(flags);
+        K30X_OPEN_BENCH bench(VEK_DEVICE_K476_G1, "phy=0x01410DD0", flags);
         uint8_t advertised = 9;
-        EXPECT_EQ(VekSetEee(bench.Handle, enable), VEK_SUCCESS);
+        for (const uint8_t enable : {1, 0}) {
+            EXPECT_EQ(VekSetEee(bench.Handle, enable), VEK_SUCCESS);
+            EXPECT_EQ(VekReadXmdioRegister(bench.Handle, &advertised), VEK_SUCCESS);
+            EXPECT_EQ(advertised, enable);
+        }
+        EXPECT_EQ(VekSetEeeDefaults(bench.Handle), VEK_NOT_IMPLEMENTED);
+        ASSERT_EQ(bench.Open(flags), VEK_SUCCESS);
         EXPECT_EQ(VekReadXmdioRegister(bench.Handle, &advertised), VEK_SUCCESS);
-        EXPECT_EQ(advertised, enable);
     }
-    EXPECT_EQ(VekSetEeeDefaults(bench.Handle), VEK_NOT_IMPLEMENTED);
 }
 
 TEST(K30xPower, K1AndTheJumboWorkAroundGoOnAndOff) {

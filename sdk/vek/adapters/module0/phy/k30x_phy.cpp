@@ -147,9 +147,9 @@ uint8_t _VekK30xFilterPhyRegisterValue(VEK_ADAPTER_HANDLE handle, uint16_t reg, 
 }
 
 VEK_STATUS _VekK30xResetPhy(VEK_ADAPTER_HANDLE handle) {
-    if (!_VekIsAdapterHandleValid(handle) || _VekK30xHw(handle)->phy.id == 0) {
-        return VEK_INVALID_HANDLE;
-    }
+    if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);
+    if (_VekK30xHw(handle)->phy.id == 0) return VEK_INVALID_HANDLE;
     VekDebugPrint(VEK_TRACE_START, "Calling into shared code to reset the PHY\n");
     const K30X_EXTRA_TRACE trace(VEK_TRACE_START, VEK_TRACE_HARDWARE_CODE);
     const dovra_status status = dovra_phy_hw_reset(_VekK30xHw(handle));

@@ -17,7 +17,7 @@ VEK_STATUS _VekK30xReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, ui
 VEK_STATUS _VekK30xWritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t value);
 // 1 for a register that selects a page; *value becomes the page then.
 uint8_t _VekK30xFilterPhyRegisterValue(VEK_ADAPTER_HANDLE handle, uint16_t reg, uint16_t* value);
-// VEK_INVALID_HANDLE also while no PHY is known.
+// VEK_INVALID_HANDLE also without a PHY.
 VEK_STATUS _VekK30xResetPhy(VEK_ADAPTER_HANDLE handle);
 
 // ---- The caller has validated the handle

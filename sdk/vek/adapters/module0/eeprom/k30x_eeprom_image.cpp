@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint32_t BANK_WORDS = 0x800;
 constexpr uint32_t kNoWord = UINT32_MAX;
-constexpr uint32_t kAllPorts = UINT32_MAX;
 
 constexpr uint32_t ADDRESS_BLOCKS = 0x0001;  // kinds of protected blocks
 constexpr uint32_t ALTERNATE_ADDRESS_BLOCKS = 0x0002;
@@ -213,8 +212,9 @@ VEK_STATUS _VekK330WriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t*
     if (overwrite_mac == 0) (void)_VekK30xKeepMacAddressWords(handle, image, word_count);
     const uint32_t count = std::min(word_count, buffer_word_count);
     (void)VekUpdateEepromSizeWord(handle, image, count, nullptr);
+    const uint32_t kept_ports = overwrite_mac == 0 ? (1u << PortsWithKeptAddress(handle)) - 1 : 0;
     for (uint32_t word = 0; word < count; ++word) {
-        if (overwrite_mac != 0 || !IsAddressWord(word, kAllPorts)) buffer[word] = image[word];
+        if (!IsAddressWord(word, kept_ports)) buffer[word] = image[word];
     }
     return VEK_SUCCESS;
 }

@@ -248,6 +248,17 @@ TEST(K30xEepromImage, AnyImageEndsInAStatusAndStaysInside) {
     }
 }
 
+TEST(K30xEepromImage, ABufferForASinglePortKeepsOneAddress) {
+    K30X_STORAGE_BENCH bench(K30X_K461);
+    NVM_WORDS image(0x110, 0x1111);
+    NVM_WORDS buffer(0x110, 0x2222);
+    ASSERT_EQ(
+        VekWriteEepromImageToBuffer(bench.Handle, image.data(), 0x110, 0, buffer.data(), 0x110),
+        VEK_SUCCESS);
+    std::fill_n(image.begin(), 3, 0x2222);
+    EXPECT_EQ(buffer, image);
+}
+
 TEST(K30xEepromImage, ABufferKeepsItsOwnAddressesAndLosesTheAlternateOnes) {
     K30X_STORAGE_BENCH bench(K30X_K475);
     NVM_WORDS image(0x130, 0x1111);

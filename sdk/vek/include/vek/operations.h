@@ -38,7 +38,8 @@ VEK_STATUS VekStopAdapter(VEK_ADAPTER_HANDLE handle);
 // Waits the reset delay afterwards, also after a failure.
 VEK_STATUS VekResetAdapter(VEK_ADAPTER_HANDLE handle);
 
-// Waits the reset delay after a success.
+// Waits the reset delay after a success. A 1 GbE chipset LAN succeeds without a reset unless it is
+// open exclusively.
 VEK_STATUS VekResetPhy(VEK_ADAPTER_HANDLE handle);
 
 // 40 GbE adapters have no such units: both succeed there and change nothing.
@@ -263,7 +264,8 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 // Both records may be null. Waits the reset delay afterwards, also after a failure. VEK_NO_LINK can
 // mean that a 1 GbE port still negotiates: VekGetLinkState tells when it has its link.
 // Start the adapter before: on some a loopback ends with the first start. The KR ports of a V345A
-// negotiate their speed, whatever is asked for.
+// negotiate their speed, whatever is asked for, and a 1 GbE chipset LAN keeps its own unless it is
+// open exclusively.
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
 
@@ -707,6 +709,8 @@ VEK_STATUS VekPreserveFeatureConfiguration(VEK_ADAPTER_HANDLE handle, uint16_t* 
 VEK_STATUS VekMapFlash(VEK_ADAPTER_HANDLE handle, void** address, uint64_t* physical_address);
 
 // With VEK_FLASH_ID_UNKNOWN, which parallel parts give, the output of these two holds all the same.
+// 1 GbE adapters before the K330 look into their EEPROM: unless they are open for that, too, they
+// give 64 KB at most, and a K363 or K364 seems to have no flash.
 VEK_STATUS VekGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 VEK_STATUS VekGetFlashId(VEK_ADAPTER_HANDLE handle, uint16_t* id);
 

@@ -25,6 +25,10 @@ constexpr BIT_FIELD ADJUSTMENT_NEGATIVE = Bits(63, 63);
 constexpr BIT_FIELD K461_ADJUSTMENT_NEGATIVE = Bits(31, 31);
 constexpr uint64_t K461_LARGEST_ADJUSTMENT = 999'999'900;
 
+// The low half of a K461's time counts the nanoseconds of a second.
+constexpr uint64_t K461_NANOSECONDS_END = 1'000'000'000;
+constexpr uint64_t K461_UNUSED_NANOSECONDS = (uint64_t{1} << 32) - K461_NANOSECONDS_END;
+
 struct LATCH {
     uint32_t Control;
     uint32_t Stamp;  // reading its high half frees the latch
@@ -79,6 +83,12 @@ uint64_t ReadLowThenHigh(VEK_ADAPTER_HANDLE handle, uint32_t reg) {
 void WriteLowThenHigh(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint64_t value) {
     _VekK30xWriteRegister(handle, reg, Low(value));
     _VekK30xWriteRegister(handle, reg + 4, High(value));
+}
+
+// For the sum or the difference of two such times.
+uint64_t CarryK461Seconds(uint64_t time) {
+    if (Low(time) >= K461_UNUSED_NANOSECONDS) return time - K461_UNUSED_NANOSECONDS;
+    return Low(time) >= K461_NANOSECONDS_END ? time + K461_UNUSED_NANOSECONDS : time;
 }
 
 bool IsFine(VEK_ADAPTER_HANDLE handle) { return handle->MacType >= K30X_K330; }
@@ -255,7 +265,8 @@ VEK_STATUS _VekK461AdjustSystemTime(VEK_ADAPTER_HANDLE handle, int64_t offset) {
     if (Magnitude(offset) > K461_LARGEST_ADJUSTMENT) {
         uint64_t time = 0;
         (void)VekGetSystemTime(handle, &time);
-        return _VekK30xSetSystemTimeRegisters(handle, time + static_cast<uint64_t>(offset));
+        return _VekK30xSetSystemTimeRegisters(
+            handle, CarryK461Seconds(time + static_cast<uint64_t>(offset)));
     }
     if (offset != 0) {
         _VekK30xWriteRegister(

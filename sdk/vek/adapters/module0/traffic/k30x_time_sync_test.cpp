@@ -14,6 +14,13 @@ void StartClock(VEK_ADAPTER_HANDLE handle) {
     ASSERT_EQ(VekSetChecksumOffload(handle, VEK_CAPABILITY_TIME_SYNC), VEK_SUCCESS);
 }
 
+// A K461 has the seconds of times and steps in their high half.
+int64_t Nanoseconds(VEK_MAC_TYPE index, int64_t time) {
+    if (index < K30X_K461) return time;
+    if (time < 0) return -Nanoseconds(index, -time);
+    return (time >> 32) * 1'000'000'000 + (time & 0xFFFF'FFFF);
+}
+
 uint64_t Time(VEK_ADAPTER_HANDLE handle) {
     uint64_t time = 0;
     EXPECT_EQ(VekGetSystemTime(handle, &time), VEK_SUCCESS);
@@ -139,7 +146,9 @@ TEST(K30xTimeSync, TheClockRunsAndIsStepped) {
         std::vector<int64_t> steps;
     } cases[] = {
         {K30X_K366, {0x5'0000'0000, -0x1'2345'6789, -1'000'000}},
-        {K30X_K461, {0x5'0000'0000, 600'000'000, -500'000'000, -0x2'0000'0000}},
+        {K30X_K461,
+         {0x5'0000'0000, 600'000'000, -500'000'000, -0x2'0000'0000, -(0x1'0000'0000 + 500'000'000),
+          0x1'0000'0000 + 500'000'000}},
     };
     for (const auto& c : cases) {
         K30X_OPEN_BENCH bench(K30xDeviceOf(c.index));
@@ -151,7 +160,9 @@ TEST(K30xTimeSync, TheClockRunsAndIsStepped) {
         for (const int64_t step : c.steps) {
             time = Time(bench.Handle);
             EXPECT_EQ(VekAdjustSystemTime(bench.Handle, step), VEK_SUCCESS);
-            EXPECT_LT(Time(bench.Handle) - time - step, 20'000u) << step;
+            const int64_t passed = Nanoseconds(c.index, Time(bench.Handle)) -
+                                   Nanoseconds(c.index, time) - Nanoseconds(c.index, step);
+            EXPECT_TRUE(passed >= 0 && passed < 20'000) << step << " " << passed;
         }
     }
 }

@@ -11,7 +11,7 @@ namespace {
 // A legacy write-back, word 2.
 constexpr BIT_FIELD LEGACY_LENGTH = Bits(15, 0);
 // Word 3.
-constexpr BIT_FIELD LEGACY_TAG = Bits(31, 16);
+constexpr BIT_FIELD TAG = Bits(31, 16);  // of every write-back
 constexpr BIT_FIELD LEGACY_ERRORS = Bits(15, 8);
 constexpr BIT_FIELD LEGACY_STATUS = Bits(7, 0);
 
@@ -68,7 +68,7 @@ void DecodeLegacy(const uint32_t* word, const WRITE_BACK& seen, uint32_t* flags)
                       seen.Errors);
     }
     if (!(seen.Status & STATUS_TAGGED)) return;
-    const uint32_t tag = GetBits(word[3], LEGACY_TAG);
+    const uint32_t tag = GetBits(word[3], TAG);
     *flags |= PutBits(0u, FLAG_TAG, tag);
     VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Vlan packet is identified.  VLAN Tag = 0x%04X\n", tag);
 }
@@ -100,6 +100,16 @@ void DecodeAdvanced(VEK_ADAPTER_HANDLE handle, const uint32_t* word, const WRITE
         *flags |= PutBits(0u, FLAG_RSS_TYPE, GetBits(word[0], RSS_TYPE));
         VekStoreShared(handle->LastReceiveHash, word[1]);
     }
+}
+
+VEK_K30X_DESCRIPTOR Pack(bool legacy, const WRITE_BACK& seen, uint32_t tag) {
+    if (!legacy) {
+        return {{0, 0, PutBits(PutBits(0u, ERRORS, seen.Errors), STATUS, seen.Status),
+                 PutBits(seen.Length, TAG, tag)}};
+    }
+    const uint32_t status =
+        PutBits(PutBits(0u, LEGACY_ERRORS, seen.Errors), LEGACY_STATUS, seen.Status);
+    return {{0, 0, seen.Length, PutBits(status, TAG, tag)}};
 }
 
 // Receivers poll, so an empty ring is the usual case.
@@ -161,4 +171,16 @@ VEK_STATUS VekK30xReceiveDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t q
 VEK_STATUS _VekK30xReceiveData(VEK_ADAPTER_HANDLE handle, uint32_t queue, void* buffer,
                                uint32_t* length, uint32_t* flags) {
     return VekK30xReceiveDataAndDescriptor(handle, queue, buffer, length, flags, nullptr);
+}
+
+void _VekK30xTranslateWaitingFrames(VEK_K30X_RX_CONTROL* control) {
+    const bool legacy = control->descriptor_type == K30X_DESCRIPTOR_LEGACY;
+    uint32_t index = control->next_to_clean;
+    for (uint32_t i = 0; i < control->descriptor_count;
+         ++i, index = K30xNextIndex(control, index)) {
+        const VEK_K30X_DESCRIPTOR old = K30xReadDescriptor(&control->ring[index]);
+        if (!K30xIsReceived(control, old)) return;
+        K30xWriteDescriptor(&control->ring[index],
+                            Pack(!legacy, Unpack(legacy, old.Word), GetBits(old.Word[3], TAG)));
+    }
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 
+#include "module0/traffic/k30x_ring_records.h"
 #include "vek/records.h"
 #include "vek/status.h"
 
@@ -14,3 +15,5 @@ VEK_STATUS VekK30xReceiveDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            uint32_t* length, uint32_t* flags, void* descriptor);
 VEK_STATUS _VekK30xReceiveData(VEK_ADAPTER_HANDLE handle, uint32_t queue, void* buffer,
                                uint32_t* length, uint32_t* flags);
+// For a change of the ring's descriptor type: the frames that wait are received with the other one.
+void _VekK30xTranslateWaitingFrames(VEK_K30X_RX_CONTROL* control);

@@ -104,8 +104,15 @@ TEST(K30xReceive, TheDescriptorTypeMayChangeOnARunningRing) {
         K30X_LOOP_BENCH bench(index, 1);
         EXPECT_EQ(VekSetRxDescriptorType(bench.Handle, 2), VEK_INVALID_PARAMETER);
         for (const uint32_t type : {0, 1}) {
+            const TEST_FRAME waiting[] = {TestFrame(60), TestFrame(61)};
+            for (const TEST_FRAME& frame : waiting) (void)SendTestFrame(bench.Handle, frame);
             ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, type), VEK_SUCCESS);
             EXPECT_EQ(VekGetRxDescriptorType(bench.Handle), type);
+            for (const TEST_FRAME& frame : waiting) {
+                uint32_t flags = 0;
+                EXPECT_EQ(ReceiveTestFrame(bench.Handle, 0, &flags), frame);
+                EXPECT_EQ(flags, 1u);
+            }
             EXPECT_EQ(VekReceiveData(bench.Handle, nullptr, nullptr, nullptr),
                       VEK_RESOURCE_UNAVAILABLE);
             ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 70});

@@ -2,6 +2,7 @@
 
 #include "module0/k30x_register_access.h"
 #include "module0/traffic/k30x_queues.h"
+#include "module0/traffic/k30x_receive.h"
 #include "module0/traffic/k30x_ring_access.h"
 #include "module0/traffic/k30x_rings.h"
 #include "module0/traffic/k30x_traffic_registers.h"
@@ -165,6 +166,7 @@ VEK_STATUS _VekK30xSetRxDescriptorType(VEK_ADAPTER_HANDLE handle, uint32_t type)
     const uint32_t current = VekGetCurrentRxQueue(handle);
     for (uint32_t queue = 0; VEK_K30X_RX_CONTROL* control = K30xRxQueue(handle, queue); ++queue) {
         if (control->descriptor_type == type) continue;
+        if (K30xIsRingInUse(control)) _VekK30xTranslateWaitingFrames(control);
         control->descriptor_type = type;
         if (K30xHasExtendedDescriptors(handle->MacType)) {
             (void)_VekK30xChangeRegister(

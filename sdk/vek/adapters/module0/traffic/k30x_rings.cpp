@@ -260,7 +260,8 @@ void ProgramReceiveQueue(VEK_ADAPTER_HANDLE handle, const VEK_K30X_RX_CONTROL* c
         EnableReceiver(handle);
     }
     _VekK30xWriteRegister(handle, control->head_register, 0);
-    if (!is_virtual || index >= K30X_K330) {
+    // A virtual function's unit does this when it is switched on.
+    if (!is_virtual || index >= K30X_K330 || VekIsQueueEnabled(handle, queue, 0)) {
         _VekK30xWriteRegister(handle, control->tail_register, control->descriptor_count - 1);
     }
 }

@@ -222,6 +222,11 @@ TEST(K30xVirtualFunction, ReceivesAfterEveryKindOfRestart) {
         EXPECT_EQ(VekSetReceiveUnit(function, 1), VEK_SUCCESS);
         ExpectFramesTravel(function, function, {.Frames = 100});
     }
+    EXPECT_EQ(VekFreeReceiveResources(function), VEK_SUCCESS);
+    EXPECT_EQ(VekAllocateReceiveResources(function, 0, 0), VEK_SUCCESS);
+    EXPECT_EQ(VekSetReceiveUnit(function, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekSetCurrentRxQueue(function, 0), VEK_SUCCESS);
+    ExpectFramesTravel(function, function, {.Frames = 100});
 }
 
 TEST(K30xVirtualFunction, ExchangesMessagesWithItsPort) {

@@ -42,7 +42,9 @@ VEK_STATUS VekResetAdapter(VEK_ADAPTER_HANDLE handle);
 // open exclusively.
 VEK_STATUS VekResetPhy(VEK_ADAPTER_HANDLE handle);
 
-// 40 GbE adapters have no such units: both succeed there and change nothing.
+// 40 GbE adapters have no such units: both succeed there and change nothing. A 1 GbE adapter's
+// receive unit comes on with all bits of VekSetPromiscuousMode and takes bad packets, but has none
+// of the bits when a K366 or later one has multiple receive pools: choose the mode afterwards.
 VEK_STATUS VekSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
@@ -533,8 +535,8 @@ VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // 
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
-// Bits: 1 unicast, 2 multicast, 4 broadcast. 10 and 40 GbE adapters receive no broadcasts without
-// bit 4. A start of a 10 GbE adapter sets all three.
+// Bits: 1 unicast, 2 multicast, 4 broadcast. 1, 10 and 40 GbE adapters receive no broadcasts
+// without bit 4. A start of a 10 GbE adapter sets all three.
 VEK_STATUS VekSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // lenient
 
 VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count, uint32_t* table_size);

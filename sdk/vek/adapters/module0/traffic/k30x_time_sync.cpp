@@ -96,6 +96,15 @@ bool HasTargetTime(VEK_ADAPTER_HANDLE handle) {
     return handle->MacType == K30X_K366 || IsFine(handle);
 }
 
+uint64_t TicksOfTime(VEK_ADAPTER_HANDLE handle, uint64_t time) {
+    return handle->MacType < K30X_K461 ? time : High(time) * K461_NANOSECONDS_END + Low(time);
+}
+
+uint64_t TimeOfTicks(VEK_ADAPTER_HANDLE handle, uint64_t ticks) {
+    if (handle->MacType < K30X_K461) return ticks;
+    return ticks / K461_NANOSECONDS_END << 32 | ticks % K461_NANOSECONDS_END;
+}
+
 void ChooseMessages(VEK_ADAPTER_HANDLE handle) {
     const bool delay_requests = handle->TimeSync.Master == 0;
     if (HasTargetTime(handle)) {
@@ -172,7 +181,7 @@ bool IsTargetWaiting(VEK_ADAPTER_HANDLE handle, uint64_t now, uint64_t period) {
     const uint64_t target = ReadLowThenHigh(handle, TARGET_TIME);
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "SystemTime   %08X'%08X\n", High(now), Low(now));
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "TargetTime   %08X'%08X\n", High(target), Low(target));
-    return target >= now && target - now <= period;
+    return target >= now && TicksOfTime(handle, target) - TicksOfTime(handle, now) <= period;
 }
 
 }  // namespace
@@ -297,10 +306,10 @@ VEK_STATUS _VekK30xDumpTimeSyncState(VEK_ADAPTER_HANDLE handle) {
 
     // The pin rises at even multiples and falls at odd ones, so that two adapters stay in phase.
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Reset\n");
-    const uint64_t multiple = now / period + 1;
+    const uint64_t multiple = TicksOfTime(handle, now) / period + 1;
     const bool is_high = ReadRegister(handle, DOVRA_CTRL) & DOVRA_CTRL_PIN0;
     if (is_high == (multiple % 2 == 1)) {
-        WriteLowThenHigh(handle, TARGET_TIME, multiple * period);
+        WriteLowThenHigh(handle, TARGET_TIME, TimeOfTicks(handle, multiple * period));
         _VekK30xWriteRegister(handle, AUXILIARY_CONTROL, control | AUXILIARY_CONTROL_ARMED);
     }
     return VEK_SUCCESS;

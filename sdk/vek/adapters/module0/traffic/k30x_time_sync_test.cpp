@@ -168,20 +168,24 @@ TEST(K30xTimeSync, TheClockRunsAndIsStepped) {
 }
 
 TEST(K30xTimeSync, ThePinTogglesAtEachMultipleThatSuitsItsLevel) {
-    K30X_OPEN_BENCH bench(K30xDeviceOf(K30X_K475));
-    EXPECT_EQ(VekDumpTimeSyncState(bench.Handle), VEK_INVALID_PARAMETER);
-    bench.Handle->TimeSync.ClockOutDelay = 1'000'000;
-    bench.Handle->TimeSync.ClockOutPin = 1;
-    bench.Set(0, 0);
-    StartClock(bench.Handle);
-    MachineClearLog();
-    std::vector<uint32_t> levels;
-    for (uint32_t i = 0; i < 8; ++i, MachineDelay(500)) {
-        EXPECT_EQ(VekDumpTimeSyncState(bench.Handle), VEK_SUCCESS);
-        levels.push_back(bench.Register(0) >> 18 & 1);
+    for (const VEK_MAC_TYPE index : {K30X_K475, K30X_K461}) {
+        SCOPED_TRACE(index);
+        K30X_OPEN_BENCH bench(K30xDeviceOf(index));
+        EXPECT_EQ(VekDumpTimeSyncState(bench.Handle), VEK_INVALID_PARAMETER);
+        bench.Handle->TimeSync.ClockOutDelay = 1'000'000;
+        bench.Handle->TimeSync.ClockOutPin = 1;
+        bench.Set(0, 0);
+        StartClock(bench.Handle);
+        if (index == K30X_K461) (void)VekAdjustSystemTime(bench.Handle, 0x1'0000'0000);
+        MachineClearLog();
+        std::vector<uint32_t> levels;
+        for (uint32_t i = 0; i < 8; ++i, MachineDelay(500)) {
+            EXPECT_EQ(VekDumpTimeSyncState(bench.Handle), VEK_SUCCESS);
+            levels.push_back(bench.Register(0) >> 18 & 1);
+        }
+        EXPECT_EQ(LoggedWritesTo(0xB644), (std::vector<uint32_t>{2'000'000, 3'000'000, 4'000'000}));
+        EXPECT_EQ(levels, (std::vector<uint32_t>{0, 0, 0, 0, 1, 1, 0, 0}));
     }
-    EXPECT_EQ(LoggedWritesTo(0xB644), (std::vector<uint32_t>{2'000'000, 3'000'000, 4'000'000}));
-    EXPECT_EQ(levels, (std::vector<uint32_t>{0, 0, 0, 0, 1, 1, 0, 0}));
 }
 
 TEST(K30xTimeSync, AK366OnSerdesMayMiss99TransmitStampsInARow) {

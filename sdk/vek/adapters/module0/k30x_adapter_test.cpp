@@ -148,6 +148,8 @@ TEST(K30xAdapter, KnowsItsQueuesOffloadsAndLargestFrame) {
         EXPECT_EQ(VekGetAdapterCapabilities(bench.Handle), c.capabilities);
         EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), c.capabilities & 0x50);
         EXPECT_EQ(bench.Handle->MaxFrameSize, c.frame);
+        EXPECT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), c.capabilities & 0x50);
     }
 }
 

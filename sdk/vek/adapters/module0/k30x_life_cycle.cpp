@@ -216,7 +216,7 @@ VEK_STATUS _VekK30xResetAdapter(VEK_ADAPTER_HANDLE handle) {
     _VekK30xEndLoopback(handle);
     ResetLinkSide(handle);
 
-    handle->EnabledOffloads = K30X_OFFLOADS_AFTER_RESET;
+    handle->EnabledOffloads = handle->Capabilities & K30X_OFFLOADS_AFTER_RESET;
     (void)VekSetCurrentTxQueue(handle, 0);
     (void)VekSetCurrentRxQueue(handle, 0);
     _VekK30xLinkSettingsToSharedCode(_VekK30xGetDefaultLinkSettings(handle, &handle->LinkSettings),

@@ -555,7 +555,9 @@ VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 // and other filters afterwards.
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
-// Divides the packet buffer among traffic classes; *class_count is an output.
+// Divides the packet buffer among traffic classes; *class_count is an output. The queues of the
+// last class become the current ones; `enable` 0 returns to queue 0. The descriptor types that this
+// sets stay.
 VEK_STATUS VekSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 
 // The mask of interrupt vectors; the number of VEK_NOT_IMPLEMENTED when the family does not say.
@@ -588,7 +590,8 @@ VEK_STATUS VekClearTxTimestamp(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekClearRxTimestamp(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekGetRxTimestampSequenceId(VEK_ADAPTER_HANDLE handle, uint16_t* sequence_id);
 
-// Corrects the clock rate by correction / interval.
+// Corrects the clock rate by correction / interval. A K364, K366 and QXV10 do that in steps of one
+// clock period for each 16 ns: with a period of 1 ns, small corrections succeed without effect.
 VEK_STATUS VekSetTimeIncrement(VEK_ADAPTER_HANDLE handle, uint64_t interval, int64_t correction);
 
 VEK_STATUS VekDumpTimeSyncState(VEK_ADAPTER_HANDLE handle);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "module0/flash/k461_flash.h"
 #include "module0/hardware/common/dovra_glue.h"
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_function_table.h"
@@ -137,6 +138,10 @@ VEK_STATUS _VekK30xSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t r
     if (register_method == kMethodPorts) flags |= VEK_INIT_REGISTERS_BY_PORTS;
     if (flash_method == kMethodPorts) flags |= VEK_INIT_FLASH_BY_PORTS;
     _VekK30xFillFunctionTable(handle, flags);
+    // The table's own flash operations do not reach the flash of a K461.
+    if (handle->MacType == K30X_K461 && (handle->InitFlags & VEK_INIT_FLASH) != 0) {
+        _VekK461InstallFlashOperations(handle);
+    }
     return VEK_SUCCESS;
 }
 

@@ -53,6 +53,16 @@ TEST(K30xRegisters, TheWayCanBeChangedLater) {
     EXPECT_EQ(VekReadMacRegister32(bench.Handle, 8, &value), VEK_SUCCESS);
 }
 
+TEST(K30xRegisters, AK461ReachesItsFlashAfterAChangeOfTheWay) {
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K461_T1, "", VEK_INIT_FLASH);
+    for (const uint32_t method : {1, 0}) {
+        ASSERT_EQ(VekSetRegisterAccessMethod(bench.Handle, method, method), VEK_SUCCESS);
+        uint32_t value = 0;
+        EXPECT_EQ(VekReadFlash32(bench.Handle, 0, &value), VEK_SUCCESS);
+        EXPECT_NE(value, 0u);
+    }
+}
+
 TEST(K30xRegisters, AWindowWithADeadStatusIsNoWay) {
     for (const uint32_t status : {0u, ~0u}) {
         K30X_BENCH bench(VEK_DEVICE_K330_T1);

@@ -12,7 +12,8 @@ constexpr VEK_INIT_FLAGS VEK_INIT_SHADOW_RAM = 0x2000'0000;
 // or shadow RAM needs it.
 constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;
 // Memory space and bus master on. A 1 GbE adapter that is opened exclusively for traffic needs this
-// or its shadow RAM too, or a start leaves its hardware as it is: then fiber gets no link.
+// or its shadow RAM too, or a start leaves its hardware as it is: then fiber gets no link, and
+// controllers before the K361 leave the check sequence at the end of received frames.
 constexpr VEK_INIT_FLAGS VEK_INIT_PCI_COMMAND = 0x0800'0000;
 // 40 GbE: the loopback and filter tests need it. It also switches promiscuous mode on.
 constexpr VEK_INIT_FLAGS VEK_INIT_VSI_LOOPBACK = 0x0100'0000;

@@ -113,6 +113,9 @@ TEST(JorskDiagnostics, AVectorWithoutMemoryNeverPasses) {
     for (const auto& [word, value] : {std::pair{0u, 0u}, {1u, 0u}, {3u, 1u}}) {
         EXPECT_EQ(ModelRegister(bench.Device, 4 * (0x1'1000 + 4 * 255 + word)), value);
     }
+    uint32_t control = ~0u;
+    EXPECT_EQ(VekReadPciConfig32(bench.Adapter->Location, 0xB0 / 4, &control), VEK_SUCCESS);
+    EXPECT_EQ(control >> 31, 0u);
 }
 
 TEST(JorskDiagnostics, TheLoopbackRestartsUpToItsLimit) {

@@ -82,7 +82,12 @@ void Write(const TULM_ADAPTER_NODE* adapter, uint32_t reg, uint32_t value) {
     (void)VekWriteMacRegister32(adapter->VekHandle, reg, value);
 }
 
-VEK_STATUS SwitchMsixOn(const TULM_ADAPTER_NODE* adapter, const char* test) {
+struct MSIX_SWITCH {
+    uint32_t Dword = 0;
+    uint32_t Before = 0;
+};
+
+VEK_STATUS SwitchMsixOn(const TULM_ADAPTER_NODE* adapter, const char* test, MSIX_SWITCH* control) {
     uint32_t vectors = 0, table_offset = 0, capability = 0;
     uint64_t table_address = 0;
     uint8_t found = 0;
@@ -92,7 +97,9 @@ VEK_STATUS SwitchMsixOn(const TULM_ADAPTER_NODE* adapter, const char* test) {
         return VekTraceFailure(TULM_INTERRUPT_TEST_FAILED, TULM_TRACE_TEST_ERROR,
                                "%s: Could not find MSIx capability\n", test);
     }
-    if (VekWritePciConfig32(adapter->Location, capability / 4, MSIX_ENABLE) != VEK_SUCCESS) {
+    control->Dword = capability / 4;
+    (void)VekReadPciConfig32(adapter->Location, control->Dword, &control->Before);
+    if (VekWritePciConfig32(adapter->Location, control->Dword, MSIX_ENABLE) != VEK_SUCCESS) {
         return VekTraceFailure(TULM_INTERRUPT_TEST_FAILED, TULM_TRACE_TEST_ERROR,
                                "%s: Failed to write to PCI config space\n", test);
     }
@@ -148,13 +155,16 @@ VEK_STATUS _TulmJorskTestMsiXInterrupts(TULM_ADAPTER_NODE* adapter) {
     }
     Write(adapter, CAUSE_MASKS, CAUSES_MASKED);
     Write(adapter, VECTOR_CHOICE, VECTOR_CHOSEN);
-    VEK_STATUS status = SwitchMsixOn(adapter, __func__);
+    MSIX_SWITCH control;
+    VEK_STATUS status = SwitchMsixOn(adapter, __func__, &control);
     if (status != VEK_SUCCESS) return status;
 
     for (uint32_t i = 0; i < TRIGGER_COUNT; ++i) Write(adapter, TRIGGERS + i, TRIGGER_SEND);
     for (uint32_t vector = 0; vector < VECTORS && status == VEK_SUCCESS; ++vector) {
         status = TestVector(adapter, vector, __func__);
     }
+    // With MSI-X on, the function would raise no other interrupt, also for the next program.
+    (void)VekWritePciConfig32(adapter->Location, control.Dword, control.Before);
     return status;
 }
 

@@ -239,8 +239,10 @@ VEK_STATUS _TulmK365TestRegisters(TULM_ADAPTER_NODE* adapter, uint32_t* failing_
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Checking register set after reset for expected values\n");
     VekDelayMilliseconds(kResetMs);
     const VEK_STATUS status = _TulmTestRegistersFromTable(adapter, rows.data(), count, stop);
-    if (status != VEK_SUCCESS) return status;
+    // Also after a failure: the library does not know of the reset above, and a start alone would
+    // bring back neither queues nor filters.
     ResetAndStop(adapter->VekHandle);
+    if (status != VEK_SUCCESS) return status;
     return K30xIsCopper(adapter) ? _TulmK30xTestPhyRegisters(adapter) : VEK_SUCCESS;
 }
 

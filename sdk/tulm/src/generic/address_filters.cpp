@@ -136,6 +136,14 @@ VEK_STATUS TestKinds(TULM_ADAPTER_NODE* adapter) {
 
 }  // namespace
 
+void _TulmGetFilteredAddresses(const TULM_ADAPTER_NODE* adapter, uint8_t (*addresses)[6]) {
+    static_assert(TULM_FILTERED_ADDRESSES == std::size(kKinds) * kMostFilters);
+    for (const ADDRESS_KIND& kind : kKinds) {
+        for (uint8_t number = 0; number < kMostFilters; ++number)
+            std::ranges::copy(AddressOf(adapter, kind, number), *addresses++);
+    }
+}
+
 VEK_STATUS _TulmGenericTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD*) {
     (void)VekResetAdapter(adapter->VekHandle);
     SetDescriptorTypes(adapter, TULM_LEGACY_DESCRIPTORS, TULM_LEGACY_DESCRIPTORS);

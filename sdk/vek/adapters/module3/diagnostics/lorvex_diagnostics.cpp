@@ -9,7 +9,6 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
-#include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "generic/congestion.h"
 #include "generic/fcoe.h"
@@ -250,8 +249,8 @@ void FillForAll(TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
     table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
     table->TestVlan = _TulmGenericTestVlan;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
-    table->TestRxFilters = _TulmGenericTestRxFilters;
-    table->SetupQuvixForTest = _TulmGenericSetupQuvixForTest;
+    table->TestRxFilters = _TulmLorvexTestRxFilters;
+    table->SetupQuvixForTest = _TulmLorvexSetupQuvixForTest;
     table->TestQuvix = _TulmGenericTestQuvix;
     table->CalculateThroughput = _TulmCalculateThroughput;
     table->GetTransmittedByteCount = _TulmLorvexGetTransmittedByteCount;

@@ -164,6 +164,9 @@ TEST_P(LorvexWholeList, PassesOnHealthyHardware) {
         EXPECT_EQ(KeptSettings(bench.Handle), before);
         EXPECT_EQ(VekGetCurrentTxQueue(bench.Handle), 0u);
         EXPECT_EQ(VekGetCurrentRxQueue(bench.Handle), 0u);
+        uint8_t other[6], taken = 0;
+        EXPECT_EQ(VekReadReceiveAddress(bench.Handle, 1, other, nullptr, &taken), VEK_SUCCESS);
+        EXPECT_EQ(taken, 0);
     }
 }
 

@@ -1,10 +1,13 @@
 #include "module3/diagnostics/lorvex_queue_tests.h"
 
 #include "adapter.h"
+#include "generic/address_filters.h"
 #include "generic/congestion.h"
 #include "generic/loopback_steps.h"
 #include "generic/quvix.h"
 #include "generic/rss_cases.h"
+#include "module3/hardware/lorvex_api.h"
+#include "module3/lorvex_adapter.h"
 
 namespace {
 
@@ -48,6 +51,16 @@ bool IsMissing(QUEUE_TEST& test, uint32_t queue) {
 VEK_STATUS FailArbiter() {
     return FailTest(TULM_PACKET_VALIDATION_FAILED,
                     "Packet was not received on expected queue in DCE arbiter test.\n");
+}
+
+// Else a port that is started again takes frames for other stations, until the next reset.
+void KeepOwnAddressOnly(const TULM_ADAPTER_NODE* adapter) {
+    (void)lorvex_init_rx_addrs(_VekLorvexHw(adapter->VekHandle));
+}
+
+void LeavePools(TULM_ADAPTER_NODE* adapter) {
+    (void)_TulmSetupMultipleReceiveQueues(adapter, nullptr, 0, false);
+    KeepOwnAddressOnly(adapter);
 }
 
 // ---- Pools and classes of the V128
@@ -181,7 +194,7 @@ VEK_STATUS _TulmLorvexTestMultipleRxQueuesV128(TULM_ADAPTER_NODE* adapter,
         (void)VekStopAdapter(handle);
     }
     (void)VekSetFifoSize(handle, 0, &classes);
-    (void)_TulmSetupMultipleReceiveQueues(adapter, nullptr, kPoolsOfV128, false);
+    LeavePools(adapter);
     return status;
 }
 
@@ -231,7 +244,22 @@ VEK_STATUS _TulmLorvexTestMultipleRxQueues(TULM_ADAPTER_NODE* adapter,
         SwitchUnitsOff(adapter);
         (void)VekStopAdapter(handle);
     }
-    (void)_TulmSetupMultipleReceiveQueues(adapter, nullptr, 0, false);
+    LeavePools(adapter);
     (void)VekSetMultipleRxQueueConfiguration(handle, &before);  // RSS has all its queues again
     return _TulmMakeStatus(status);
+}
+
+VEK_STATUS _TulmLorvexSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses,
+                                        uint32_t* pools, uint32_t* queues_per_pool, uint8_t* spread,
+                                        bool enable) {
+    const VEK_STATUS status =
+        _TulmGenericSetupQuvixForTest(adapter, addresses, pools, queues_per_pool, spread, enable);
+    if (!enable) KeepOwnAddressOnly(adapter);
+    return status;
+}
+
+VEK_STATUS _TulmLorvexTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    const VEK_STATUS status = _TulmGenericTestRxFilters(adapter, stop);
+    KeepOwnAddressOnly(adapter);
+    return status;
 }

@@ -7,7 +7,6 @@
 #include "engine/time_sync.h"
 #include "engine/traffic_tests.h"
 #include "families/test_list.h"
-#include "generic/address_filters.h"
 #include "generic/checksum_offload.h"
 #include "generic/congestion.h"
 #include "generic/fcoe.h"
@@ -223,7 +222,7 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
     table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
     table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;
-    table->TestRxFilters = _TulmGenericTestRxFilters;
+    table->TestRxFilters = _TulmBrenqTestRxFilters;
     table->TestRssOffload = _TulmGenericTestRssOffload;
     table->TestFcoeTxRxFeatures = _TulmGenericTestFcoeTxRxFeatures;
     table->TestNvgreFiltering = _TulmGenericTestNvgreFiltering;

@@ -8,6 +8,7 @@
 #include "engine/test_steps.h"
 #include "entry/parameter_sets.h"
 #include "families/loopback.h"
+#include "generic/address_filters.h"
 #include "generic/link.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_register_access.h"
@@ -235,6 +236,25 @@ const char* RemovePools(VEK_ADAPTER_HANDLE handle, const uint8_t* base, uint32_t
     return removed ? nullptr : "Unable to remove MAC/VLAN filters";
 }
 
+// ---- Addresses
+
+// The firmware would keep them, also for the next program. The port's own may be one of them.
+void RemoveTestedAddresses(const TULM_ADAPTER_NODE* adapter) {
+    uint8_t addresses[TULM_FILTERED_ADDRESSES][6];
+    _TulmGetFilteredAddresses(adapter, addresses);
+    brenq_mac_vlan_element filters[TULM_FILTERED_ADDRESSES] = {};
+    uint32_t count = 0;
+    for (const auto& address : addresses) {
+        if (std::ranges::equal(address, adapter->MacAddress)) continue;
+        filters[count++] =
+            _VekBrenqAddressFilter(address, 0, BRENQ_MAC_VLAN_MATCH | BRENQ_MAC_VLAN_ANY_VLAN);
+    }
+    VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(adapter->VekHandle);
+    (void)_VekBrenqFirmwareResult(adapter->VekHandle, [&] {
+        return brenq_aq_remove_mac_vlan_filters(&brenq->Hw, brenq->MainVsiSeid, filters, count);
+    });
+}
+
 // ---- Tunnels
 
 constexpr uint16_t kByInnerAddressToQueue = 0x008A;
@@ -332,6 +352,12 @@ VEK_STATUS _TulmBrenqTestPortVlan(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETE
                                             BRENQ_PROMISCUOUS_BROADCAST);
     (void)VekStopAdapter(handle);
     adapter->TestState = TULM_STATE_IDLE;
+    return status;
+}
+
+VEK_STATUS _TulmBrenqTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    const VEK_STATUS status = _TulmGenericTestRxFilters(adapter, stop);
+    RemoveTestedAddresses(adapter);
     return status;
 }
 

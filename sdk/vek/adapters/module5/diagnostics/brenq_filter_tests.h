@@ -9,6 +9,9 @@
 TULM_FEATURE_TEST _TulmBrenqTestWakeUpFilters;
 TULM_FEATURE_TEST _TulmBrenqTestPortVlan;
 
+// The generic test, which leaves the port's own filters as they were.
+TULM_HARDWARE_TEST _TulmBrenqTestRxFilters;
+
 // Ten addresses, each to the receive queue of its number. A failed set-up leaves no filter.
 VEK_STATUS _TulmBrenqSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses,
                                        uint32_t* pools, uint32_t* queues_per_pool, uint8_t* spread,

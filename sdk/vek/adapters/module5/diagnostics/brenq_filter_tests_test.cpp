@@ -50,6 +50,9 @@ TEST(BrenqFilterTests, EachDefectIsFoundAndLeavesNoFilterOrLoopback) {
          TULM_VLAN_VALIDATION_FAILED, "VLAN tag is incorrect.\n"},
         {TULM_TEST_PORT_VLAN, [](DEVICE d) { MistakePortVlan(d, 51, 50); }, TULM_UNEXPECTED_PACKET,
          "Received packet that shouldn't be received.\n"},
+        {TULM_TEST_RX_FILTERS, [](DEVICE d) { BrenqModelLoseEveryFrame(d, 1); },
+         TULM_PACKET_NOT_RECEIVED,
+         "_TulmGenericTestRxFilters: Error: Sent 7 packets but only received 0 packets\n"},
         {TULM_TEST_IOV, [](DEVICE) {}, TULM_IOV_TEST_FAILED,
          "PF failed to receive message from VF"},
     };

@@ -15,7 +15,6 @@
 #include "generic/rss.h"
 #include "generic/sctp_crc.h"
 #include "generic/tunnels.h"
-#include "generic/vlan.h"
 #include "module5/brenq_adapter.h"
 #include "module5/diagnostics/brenq_filter_tests.h"
 #include "module5/diagnostics/brenq_firmware_tests.h"
@@ -218,7 +217,7 @@ VEK_STATUS _TulmBrenqInitializeFunctionTable(TULM_ADAPTER_NODE* adapter) {
     table->TestTransmitAndReceiveLockStep = _TulmGenericTestTransmitAndReceiveLockStep;
     table->TestReceiveDump = _TulmGenericTestReceiveDump;
     table->TestTxChecksumOffload = _TulmGenericTestTxChecksumOffload;
-    table->TestVlan = _TulmGenericTestVlan;
+    table->TestVlan = _TulmBrenqTestVlan;
     table->TestRxChecksumOffload = _TulmGenericTestRxChecksumOffload;
     table->TestSctpTxCrcOffload = _TulmGenericTestSctpTxCrcOffload;
     table->TestSctpRxCrcOffload = _TulmGenericTestSctpRxCrcOffload;

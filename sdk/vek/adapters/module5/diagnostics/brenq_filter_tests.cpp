@@ -10,6 +10,7 @@
 #include "families/loopback.h"
 #include "generic/address_filters.h"
 #include "generic/link.h"
+#include "generic/vlan.h"
 #include "module5/brenq_adapter.h"
 #include "module5/brenq_register_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
@@ -135,7 +136,23 @@ VEK_STATUS WakeByMagicPacket(ROUND_TRIP& trip) {
                 "TulmTestWakeUpFilters: Error, filter check fail for MAG / MC / BC.");
 }
 
-// ---- Port VLAN
+// ---- VLAN
+
+// The caller's VLAN filter outlives a reset. It is off while this lives: the tests set up their own
+// filters, which would take some of the caller's away.
+struct PAUSED_VLAN_FILTER {
+    explicit PAUSED_VLAN_FILTER(VEK_ADAPTER_HANDLE handle)
+        : Handle(handle), On(VekIsVlanEnabled(handle, 1) != 0) {
+        if (On) (void)VekSetVlanFilter(Handle, 0);
+    }
+    ~PAUSED_VLAN_FILTER() {
+        if (On) (void)VekSetVlanFilter(Handle, 1);
+    }
+    PAUSED_VLAN_FILTER(const PAUSED_VLAN_FILTER&) = delete;
+
+    const VEK_ADAPTER_HANDLE Handle;
+    const bool On;
+};
 
 constexpr uint32_t kVlanIds = 4096;
 constexpr uint32_t kTagsPerNegativeCase = 50;
@@ -212,9 +229,12 @@ bool ChangePoolFilters(VEK_ADAPTER_HANDLE handle, const uint8_t* base, uint32_t 
     }
     VEK_BRENQ_ADAPTER_INTERFACE* brenq = _VekBrenqInterface(handle);
     const auto change = add ? brenq_aq_add_mac_vlan_filters : brenq_aq_remove_mac_vlan_filters;
-    return _VekBrenqFirmwareResult(handle, [&] {
-               return change(&brenq->Hw, brenq->MainVsiSeid, filters, count, nullptr);
-           }) == BRENQ_SUCCESS;
+    const bool changed = _VekBrenqFirmwareResult(handle, [&] {
+                             return change(&brenq->Hw, brenq->MainVsiSeid, filters, count, nullptr);
+                         }) == BRENQ_SUCCESS;
+    // The first pool has the port's own address, and has taken its place in the VLAN filter.
+    if (!add && VekIsVlanEnabled(handle, kPoolVlan) != 0) (void)VekSetVlanFilter(handle, 1);
+    return changed;
 }
 
 // These two give what went wrong, or null.
@@ -322,10 +342,17 @@ VEK_STATUS _TulmBrenqTestWakeUpFilters(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PAR
     return status;
 }
 
+VEK_STATUS _TulmBrenqTestVlan(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
+                              VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
+    const PAUSED_VLAN_FILTER paused(adapter->VekHandle);
+    return _TulmGenericTestVlan(adapter, parameters, settings, stop);
+}
+
 VEK_STATUS _TulmBrenqTestPortVlan(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                   VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_ENTRY, "Entering: %s\n", __func__);
     const VEK_ADAPTER_HANDLE handle = adapter->VekHandle;
+    const PAUSED_VLAN_FILTER paused(handle);
     if (!parameters->DontResetAdapter) (void)VekResetAdapter(handle);
     parameters->DontResetAdapter = true;
     (void)VekSetTxDescriptorType(handle, 0);

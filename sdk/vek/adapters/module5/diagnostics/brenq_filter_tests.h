@@ -9,7 +9,8 @@
 TULM_FEATURE_TEST _TulmBrenqTestWakeUpFilters;
 TULM_FEATURE_TEST _TulmBrenqTestPortVlan;
 
-// The generic test, which leaves the port's own filters as they were.
+// The generic tests, which leave the port's own filters as they were.
+TULM_FEATURE_TEST _TulmBrenqTestVlan;
 TULM_HARDWARE_TEST _TulmBrenqTestRxFilters;
 
 // Ten addresses, each to the receive queue of its number. A failed set-up leaves no filter.

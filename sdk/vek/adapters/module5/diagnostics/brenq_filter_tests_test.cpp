@@ -74,6 +74,21 @@ TEST(BrenqFilterTests, EachDefectIsFoundAndLeavesNoFilterOrLoopback) {
     }
 }
 
+TEST(BrenqFilterTests, APortThatFiltersVlansPassesTheFilterTestsAndStillFiltersThem) {
+    for (const uint32_t test : {TULM_TEST_PORT_VLAN, TULM_TEST_VLAN, TULM_TEST_QUVIX}) {
+        SCOPED_TRACE(test);
+        ENGINE_BENCH bench;
+        EXPECT_EQ(VekSetVlanFilter(bench.Handle, 1), VEK_SUCCESS);
+        const size_t filters = MainVsi(bench.Device).AddressFilters.size();
+        bench.StopWhen([&] { return bench.Adapter->Statistics.PacketsSent >= 60; });
+        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, test, &bench.Stop, nullptr,
+                                            nullptr),
+                  VEK_SUCCESS);
+        EXPECT_EQ(MainVsi(bench.Device).AddressFilters.size(), filters);
+        EXPECT_EQ(VekIsVlanEnabled(bench.Handle, 1), 1);
+    }
+}
+
 TEST(BrenqFilterTests, AfterTheWakeUpTestNoMagicPacketWakesTheComputer) {
     constexpr uint32_t WAKE_FILTERS = 0x6B400;
     BRENQ_DIAGNOSTICS_BENCH bench;

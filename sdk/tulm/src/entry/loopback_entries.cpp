@@ -12,6 +12,7 @@ VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* p
                        TULM_STOP_WORD* stop, TEST test) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     if (!parameters->DontResetAdapter) (void)VekResetAdapter(adapter->VekHandle);
     SelectQueues(adapter, *parameters);
 

@@ -113,6 +113,7 @@ VEK_STATUS TulmTestDualAdapterSenderResponder(TULM_ADAPTER_NODE* sender,
                                               const uint8_t* data, TULM_STOP_WORD* stop) {
     if (sender == nullptr || responder == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_DESCRIPTION of_sender(sender), of_responder(responder);
+    const SAVED_OFFLOADS sender_offloads(sender), responder_offloads(responder);
     return _TulmGenericTestDualAdapterSenderResponder(sender, responder, parameters, settings,
                                                       data_length, data, stop);
 }
@@ -163,6 +164,7 @@ TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adap
 VEK_STATUS TulmTestIovTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_DESCRIPTION description(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     const SAVED_DESCRIPTOR_TYPES types(adapter);
     const VEK_STATUS status = RunIovTest(adapter, STOP_WORD(stop));
     (void)VekStopAdapter(adapter->VekHandle);

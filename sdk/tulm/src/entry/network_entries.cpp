@@ -82,6 +82,7 @@ VEK_STATUS TulmFindResponder(TULM_ADAPTER_NODE* adapter, uint8_t* responder,
                              VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || responder == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_DESCRIPTION description(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     (void)_TulmStartAdapterForTest(adapter, nullptr, nullptr, true);
     return _TulmFindResponder(adapter, responder, settings, STOP_WORD(stop));
 }
@@ -91,6 +92,7 @@ VEK_STATUS TulmRunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* set
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
     if (packet_count == 0) packet_count = kDefaultPackets;
     const SAVED_DESCRIPTION description(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     (void)_TulmStartAdapterForTest(adapter, nullptr, settings, true);
     const VEK_STATUS status = ExchangeWithResponder(adapter, settings, packet_count, retry, stop);
     (void)VekStopAdapter(adapter->VekHandle);

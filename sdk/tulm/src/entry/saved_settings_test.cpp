@@ -35,12 +35,12 @@ std::vector<TEST_FRAME> FramesOf(CALL call, bool described) {
     if (!described) (void)VekSetAdapterConfiguration(bench.Handle, &none);
     EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TCP_CHECKSUM), VEK_SUCCESS);
     TULM_TXRX_PARAMETERS parameters = TestPackets(3);
-    parameters.EnableOffloads = VEK_CAPABILITY_TCP_CHECKSUM;
+    parameters.EnableOffloads = VEK_CAPABILITY_TCP_CHECKSUM | VEK_CAPABILITY_IPV4_CHECKSUM;
     parameters.ConfirmEveryTransmit = true;
     EXPECT_EQ(call(bench, &parameters), VEK_SUCCESS);
 
     StartTraffic(bench.Handle);
-    EXPECT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_TCP_CHECKSUM), VEK_SUCCESS);
+    EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), VEK_CAPABILITY_TCP_CHECKSUM);
     EXPECT_EQ(SendTestFrame(bench.Handle, packet), VEK_SUCCESS);
     EXPECT_EQ(frames.back() == packet, !described);
     frames.pop_back();

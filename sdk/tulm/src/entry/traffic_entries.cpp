@@ -53,13 +53,14 @@ TULM_TXRX_PARAMETERS CommandedParameters() {
 // Resets the adapter for a test at a speed of the caller's choice. `Settings` are those that the
 // link had, with autonegotiation on and without the loopback of an earlier test.
 struct SPEED_TEST {
-    explicit SPEED_TEST(const TULM_ADAPTER_NODE* adapter) : Own(adapter) {
+    explicit SPEED_TEST(const TULM_ADAPTER_NODE* adapter) : Offloads(adapter), Own(adapter) {
         (void)VekResetAdapter(adapter->VekHandle);
         Own.Settings.LoopbackMode = TULM_LOOPBACK_NONE;
         Settings = Own.Settings;
         Settings.AutoNegEnabled = 1;
     }
 
+    const SAVED_OFFLOADS Offloads;
     SAVED_LINK_SETTINGS Own;
     VEK_LINK_SETTINGS Settings;
 };
@@ -96,6 +97,7 @@ VEK_STATUS TulmTestTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* pa
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     VekDebugPrint(TULM_TRACE_PACKETS, "Setting queues: TX Queue: %d, RX Queue: %d\n",
                   parameters->TxQueueNumber, parameters->RxQueueNumber);
+    const SAVED_OFFLOADS offloads(adapter);
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, false);
     return RunTest(adapter, &SLOTS::TestTransmit, parameters, settings, destination, data_length,
@@ -109,6 +111,7 @@ VEK_STATUS TulmTestTransmitAndReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARA
     VekTraceEntry();
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     return RunTest(adapter, &SLOTS::TestTransmitAndReceive, parameters, settings, destination,
@@ -131,6 +134,7 @@ VEK_STATUS TulmTestReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* par
                            TULM_STOP_WORD* stop) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     if (!parameters->DontResetAdapter) {
         (void)VekResetAdapter(adapter->VekHandle);
         ApplyLinkSettings(adapter, settings);
@@ -158,6 +162,7 @@ VEK_STATUS TulmTestTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
     *stop = 0;
     // Asked this early, or a stop would make a test pass that the family does not have.
     if (adapter->Functions.TestTransmitAndReceiveLockStep == nullptr) return VEK_NOT_IMPLEMENTED;
+    const SAVED_OFFLOADS offloads(adapter);
     (void)_TulmStartAdapterForTest(adapter, parameters, settings, true);
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
     VekDelayMilliseconds(kLockStepStartMs);
@@ -173,6 +178,7 @@ VEK_STATUS TulmTransmitAndReceiveLockStep(TULM_ADAPTER_NODE* adapter,
                                           const uint8_t* destination, uint16_t data_length,
                                           const uint8_t* data, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     SelectQueues(adapter, *parameters);
     (void)_TulmStartAdapterForTest(adapter, parameters, nullptr, true);
     return RunTest(adapter, &SLOTS::TestTransmitAndReceiveLockStep, parameters, destination,

@@ -48,7 +48,7 @@ inline bool HasAnythingRandom(const TULM_TXRX_PARAMETERS& parameters) {
 // Trying such a transmit again gives the same answer.
 inline bool CanNeverTransmit(VEK_STATUS status) {
     return status == VEK_INVALID_PARAMETER || status == VEK_INVALID_HANDLE ||
-           status == VEK_NOT_IMPLEMENTED;
+           status == VEK_NOT_IMPLEMENTED || status == VEK_PACKET_TOO_LARGE;
 }
 
 // A packet that could not be built, and so has no length, is a transmit that can never work.

@@ -115,6 +115,7 @@ TEST(Loopback, APlugHelpsNoModeThatTheAdapterLacksButIsEnoughForAnExternalOne) {
         EXPECT_EQ(TulmTestLoopback(bench.Adapter, &parameters, &settings, 0, nullptr, nullptr),
                   c.status);
         EXPECT_EQ(bench.Counts(), c.status == VEK_SUCCESS ? "20 20 20 0" : "0 0 0 0");
+        EXPECT_EQ(settings.LoopbackMode, c.mode);  // for the next test
     }
 }
 

@@ -9,7 +9,7 @@ namespace {
 // What stands around the call of a loopback slot, which `test` makes with the stop word it gets.
 template <typename TEST>
 VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* parameters,
-                       TULM_STOP_WORD* stop, TEST test) {
+                       VEK_LINK_SETTINGS* settings, TULM_STOP_WORD* stop, TEST test) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr || parameters == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_OFFLOADS offloads(adapter);
@@ -18,7 +18,10 @@ VEK_STATUS RunLoopback(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS* p
 
     const TEST_IN_PROGRESS in_progress(adapter);
     if (parameters->ClearStatsCounts) (void)TulmClearAdapterStatistics(adapter);
+    const uint32_t mode = settings != nullptr ? settings->LoopbackMode : 0;
     const VEK_STATUS status = test(word);
+    // The test has ended the loopback with these settings; the caller's next one begins with them.
+    if (settings != nullptr) settings->LoopbackMode = mode;
     if (parameters->VerifyReceiveData && adapter->Statistics.VerificationErrors > 0) {
         return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     }
@@ -30,9 +33,10 @@ VEK_STATUS RunNamedLoopback(const char* name, TULM_LOOPBACK_TEST* SLOTS::*slot,
                             VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                             TULM_STOP_WORD* stop) {
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "\n%s Loopback Test Beginning\n", name);
-    const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
-        return CallTest(adapter, slot, parameters, settings, data_length, data, word);
-    });
+    const VEK_STATUS status =
+        RunLoopback(adapter, parameters, settings, stop, [&](TULM_STOP_WORD* word) {
+            return CallTest(adapter, slot, parameters, settings, data_length, data, word);
+        });
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s Loopback Test ending returning %08x - %s\n", name,
                   status, VekDescribeStatus(status));
     return status;
@@ -77,12 +81,13 @@ bool LoopsInPhy(const TULM_ADAPTER_NODE* adapter) {
 VEK_STATUS TulmTestLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                             VEK_LINK_SETTINGS* settings, uint16_t data_length, const uint8_t* data,
                             TULM_STOP_WORD* stop) {
-    const VEK_STATUS status = RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
-        const uint32_t mode =
-            settings != nullptr ? settings->LoopbackMode : adapter->DefaultLoopbackMode;
-        return CallTest(adapter, &SLOTS::TestLoopback, parameters, settings, data_length, data,
-                        word, mode);
-    });
+    const VEK_STATUS status =
+        RunLoopback(adapter, parameters, settings, stop, [&](TULM_STOP_WORD* word) {
+            const uint32_t mode =
+                settings != nullptr ? settings->LoopbackMode : adapter->DefaultLoopbackMode;
+            return CallTest(adapter, &SLOTS::TestLoopback, parameters, settings, data_length, data,
+                            word, mode);
+        });
     return TraceResult("Loopback Test ending", status);
 }
 
@@ -120,7 +125,7 @@ VEK_STATUS TulmTestTcvrLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS
     if (adapter == nullptr) {
         VekDebugPrint(VEK_TRACE_ENTRY, "TulmTestTcvrLoopback Adapter node is invalid\n");
     }
-    return RunLoopback(adapter, parameters, stop, [&](TULM_STOP_WORD* word) {
+    return RunLoopback(adapter, parameters, settings, stop, [&](TULM_STOP_WORD* word) {
         VekDebugPrint(VEK_TRACE_ENTRY, "Calling TulmFuncTestTcvrLoopback\n");
         return CallTest(adapter, &SLOTS::TestTransceiverLoopback, parameters, settings, data_length,
                         data, word);

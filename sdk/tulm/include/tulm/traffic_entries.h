@@ -119,5 +119,6 @@ VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* paramet
 // `count` are opened for tests; one that does not open stays in the list without a handle.
 TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adapter,
                                                          uint32_t count);
-// The adapter sends to its own address. Leaves it stopped.
+// The adapter sends to its own address. Leaves it stopped. TULM_ADAPTER_NOT_READY also without the
+// choice of descriptors that 10 GbE and newer 1 GbE adapters have.
 TULM_HARDWARE_TEST TulmTestIovTransmitAndReceive;

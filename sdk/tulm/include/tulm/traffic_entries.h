@@ -12,8 +12,8 @@
 
 // VLAN tags, bursts (BytesPerTransmit) and PacketsToReceive are for the lock-step and the loopback
 // tests. Tags need VekSetVlanFilter on the started adapter and DontResetAdapter, since a reset or a
-// later start may switch the filter off. It leaves some IDs out, so more than
-// 31 packets need VlanFilteringEnabled, too. Loopback tests leave the adapter stopped.
+// later start may switch the filter off. It leaves some IDs out, so more than 31 packets need
+// VlanFilteringEnabled, too. Loopback tests leave the adapter stopped.
 
 // These clear *stop. The custom data pattern needs `data` or `payload_file` for transmitting.
 TULM_TRAFFIC_TEST TulmTestTransmit;

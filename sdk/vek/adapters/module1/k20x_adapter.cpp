@@ -69,6 +69,15 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     K20xOf(handle)->ReceiveUnitStarted = K20xOf(handle)->CommandUnitRunning = false;
 }
 
+// The PHY negotiates again, with the speeds that it advertised last; all else has ended.
+void RestoreLinkSettings(VEK_ADAPTER_HANDLE handle) {
+    const VEK_LINK_SETTINGS before = handle->LinkSettings;
+    _VekK20xSetDefaultLinkSettings(handle, true);
+    if (before.AutoNegEnabled) {
+        handle->LinkSettings.AutoNegAdvertisedSpeedDuplex = before.AutoNegAdvertisedSpeedDuplex;
+    }
+}
+
 // Without a reset the PHY keeps its loopback and duplex mode, which the byte map has to match.
 void RestoreDefaultsButLink(VEK_ADAPTER_HANDLE handle) {
     VEK_K20X_CONFIG_BYTE_MAP& map = K20xOf(handle)->ConfigByteMap;
@@ -314,6 +323,7 @@ VEK_STATUS _VekK20xResetAdapter(VEK_ADAPTER_HANDLE handle) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     (void)VekK20xStopAdapter(handle);
     ResetHardware(handle);
+    RestoreLinkSettings(handle);
     _VekK20xFreeStatisticsDump(handle);
     (void)_VekK20xAllocateStatisticsDump(handle);
     const VEK_STATUS status = VekK20xStartAdapter(handle);

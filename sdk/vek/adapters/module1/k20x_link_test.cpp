@@ -96,6 +96,14 @@ TEST(K20xLink, IsNegotiatedForcedOrLooped) {
         ASSERT_EQ(VekStopAdapter(bench.Handle), VEK_SUCCESS);
         ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
         EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration, configuration);
+
+        // The settings that are read after a reset bring no loopback or forced speed back.
+        ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+        ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state), VEK_SUCCESS);
+        const bool negotiated = c.advertised != 0 && c.speed != kUnused;
+        EXPECT_EQ(std::pair(state.LinkSpeedDuplex, state.LoopbackMode),
+                  std::pair(negotiated ? c.speed : 8u, 0u));
     }
 }
 

@@ -5,8 +5,8 @@
 void _VekK20xFillLinkSlots(VEK_ADAPTER_FUNCTION_TABLE* table);
 void _VekK20xSetDefaultLinkSettings(VEK_ADAPTER_HANDLE handle, bool negotiate);
 
-// Starts the adapter if need be. It changes `settings`: a removed loopback becomes "as it is", and
-// the fiber board forces 100 Mb/s full duplex. Both records may be null.
+// Starts the adapter if need be. On the fiber board it changes `settings`, which then force 100
+// Mb/s full duplex. Both records may be null.
 VEK_STATUS _VekK20xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                              VEK_LINK_STATE* state);
 // In a loopback: VEK_NO_LINK, with all but speed and flow control filled in.

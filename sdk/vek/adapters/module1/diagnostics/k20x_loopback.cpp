@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kExternalAttempts = 3;
 
-// The link reset writes "as it is" in place of "no loopback", so it gets a copy.
+// The link reset gets a copy, for on the fiber board it changes the settings.
 void RemoveLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     settings->LoopbackMode = TULM_LOOPBACK_NONE;
     VEK_LINK_SETTINGS copy = *settings;

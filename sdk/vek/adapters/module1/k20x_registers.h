@@ -9,6 +9,7 @@ constexpr uint32_t K20X_REGISTER_SPACE = 32;
 constexpr uint32_t K20X_STATUS = 0x00;
 constexpr BIT_FIELD K20X_COMMAND_UNIT_STATE = Bits(7, 6);  // 0 idle
 constexpr BIT_FIELD K20X_RECEIVE_UNIT_STATE = Bits(5, 2);
+constexpr uint32_t K20X_RECEIVE_UNIT_IDLE = 0;
 constexpr uint32_t K20X_RECEIVE_UNIT_EXHAUSTED = 2;
 constexpr uint32_t K20X_RECEIVE_UNIT_READY = 4;
 

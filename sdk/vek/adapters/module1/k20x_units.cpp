@@ -289,7 +289,11 @@ VEK_STATUS StartReceiveUnit(VEK_ADAPTER_HANDLE handle) {
 }
 
 void RestartExhaustedReceiveUnit(VEK_ADAPTER_HANDLE handle) {
-    if (ReceiveUnitState(handle) != K20X_RECEIVE_UNIT_EXHAUSTED) return;
+    const uint32_t state = ReceiveUnitState(handle);
+    // One that was switched on with a full ring is idle. A lost reading would look the same.
+    const bool waits = K20xOf(handle)->ReceiveUnitStarted && state == K20X_RECEIVE_UNIT_IDLE &&
+                       ReceiveUnitState(handle) == K20X_RECEIVE_UNIT_IDLE;
+    if (state != K20X_RECEIVE_UNIT_EXHAUSTED && !waits) return;
     VekDebugPrint(kTrace, "RNR at Rx pointers: RxToProcess=%8p\n",
                   static_cast<void*>(K20xOf(handle)->RxToProcess));
     // A unit that was already exhausted when it was switched on has not counted as started, and
@@ -464,6 +468,11 @@ VEK_STATUS _VekK20xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable == 1 && !area->ReceiveUnitStarted) {
         if (area->RfdRing == nullptr) return VEK_RESOURCE_UNAVAILABLE;
         VekDebugPrint(kTrace, "Enabling the receive unit\n");
+        if (IsComplete(area->RxToProcess->Previous->Block)) {
+            // The ring is full: the unit has no place before a frame is taken.
+            area->ReceiveUnitStarted = true;
+            return VEK_SUCCESS;
+        }
         status = StartReceiveUnit(handle);
         VekDelayMilliseconds(kUnitSwitchMs);
         uint32_t state = ReceiveUnitState(handle);

@@ -86,13 +86,20 @@ TEST(K20xReceive, GoesOnInOrderAfterAFullRingAndAfterAPause) {
     K20X_BENCH bench;
     ASSERT_EQ(VekAllocateReceiveResources(bench.Handle, 5, 0), VEK_SUCCESS);
     bench.StartInLoopback();
-    for (uint32_t i = 0; i < 7; ++i)
-        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, i)), VEK_SUCCESS);
-    uint32_t count = 0;
-    EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_SUCCESS);
-    EXPECT_EQ(count, 5u);
-    for (uint32_t i = 0; i < 5; ++i) ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, i));
-    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 4});
+    for (const bool pause : {false, true}) {
+        for (uint32_t i = 0; i < 7; ++i)
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, i)), VEK_SUCCESS);
+        if (pause) {
+            ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);
+            ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 1), VEK_SUCCESS);
+        }
+        uint32_t count = 0;
+        EXPECT_EQ(VekGetReceiveResourceCount(bench.Handle, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 5u);
+        for (uint32_t i = 0; i < 5; ++i)
+            ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60, i));
+        ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 12, .Burst = 4});
+    }
     for (uint32_t i = 0; i < 3; ++i) {
         ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60, i)), VEK_SUCCESS);
         ASSERT_EQ(VekSetReceiveUnit(bench.Handle, 0), VEK_SUCCESS);

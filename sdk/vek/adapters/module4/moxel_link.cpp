@@ -4,7 +4,6 @@
 #include "module4/moxel_phy.h"
 #include "module4/moxel_registers.h"
 #include "vek/link.h"
-#include "vek/pci.h"
 
 namespace {
 
@@ -21,13 +20,6 @@ constexpr uint32_t LOOPBACK_TRANSCEIVER = 3;  // the same as VEK_LOOPBACK_PHY he
 
 constexpr uint32_t kSettleMs = 10;
 constexpr uint32_t kPortResetMs = 500;
-
-// By the bus of the card: two ports can share such a PHY, and only the first change resets it.
-bool looped_by_reset[256];
-
-bool& IsLoopedByReset(VEK_ADAPTER_HANDLE handle) {
-    return looped_by_reset[PciBus(handle->Location.Slot)];
-}
 
 uint16_t ReadPhyOfPort(VEK_ADAPTER_HANDLE handle, uint32_t device, uint32_t reg) {
     return _VekMoxelReadPhy(handle, _VekMoxelDeviceOfPort(handle, device), reg);
@@ -107,10 +99,9 @@ VEK_STATUS SwitchXsLoopback(VEK_ADAPTER_HANDLE handle, bool on) {
 VEK_STATUS LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_STATUS status = VEK_SUCCESS;
-    if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && IsLoopedByReset(handle)) {
+    if (moxel->PhyLoopbackByReset != 0) {
         moxel->PhyLoopbackByReset = 0;
         status = ResetWithPhy(handle);
-        IsLoopedByReset(handle) = false;
     }
     return VekFirstFailure(status, SwitchXsLoopback(handle, false));
 }
@@ -118,12 +109,10 @@ VEK_STATUS LeavePhyLoopback(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS EnterPhyLoopback(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     VEK_STATUS restarted = VEK_SUCCESS;
-    if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET) {
+    // Only the first change restarts the PHY, and with it the adapter.
+    if (moxel->PhyType == MOXEL_PHY_LOOPBACK_BY_RESET && moxel->PhyLoopbackByReset == 0) {
         moxel->PhyLoopbackByReset = 1;
-        if (!IsLoopedByReset(handle)) {
-            IsLoopedByReset(handle) = true;
-            restarted = ResetWithPhy(handle);
-        }
+        restarted = ResetWithPhy(handle);
     }
     const VEK_STATUS status = SwitchXsLoopback(handle, true);
     if (status == VEK_SUCCESS) moxel->LoopbackMode = VEK_LOOPBACK_PHY;

@@ -125,7 +125,8 @@ TEST(MoxelLink, RefusesASpeedThatItLacksButKeepsTheSettings) {
 TEST(MoxelLink, OnlyTheFirstChangeOfLoopbackRestartsAPhyThatNeedsIt) {
     MOXEL_BENCH bench(9);
     ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-    ASSERT_EQ(ResetLink(bench.OpenAnother("0:5:0.0", kMoxelFlags), 2), VEK_SUCCESS);
+    for (const char* place : {"0:3:0.1", "0:5:0.0"})  // each has a PHY of its own
+        ASSERT_EQ(ResetLink(bench.OpenAnother(place, kMoxelFlags), 2), VEK_SUCCESS);
     for (const uint32_t mode : {2, 2, 0, 0, 2})
         ASSERT_EQ(ResetLink(bench.Handle, mode), VEK_SUCCESS);
     EXPECT_EQ(ResetLink(bench.Handle, VEK_LOOPBACK_MAC), VEK_INVALID_PARAMETER);

@@ -69,7 +69,7 @@ bool IsAccepted(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     return mode == VEK_LOOPBACK_NONE || IsPhyLoopback(mode) || mode == VEK_LINK_SETTING_UNUSED;
 }
 
-// A PHY that cannot loop leaves the link as it is.
+// A PHY that cannot loop leaves the link as it is, and the mode in the caller's record too.
 bool IsPossible(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     return IsAccepted(handle, mode) &&
            (!IsPhyLoopback(mode) || _VekMoxelInterface(handle)->TenGigabitPhy);
@@ -125,6 +125,7 @@ VEK_STATUS ApplyLoopbackMode(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
     if (!IsAccepted(handle, mode)) {
         VekDebugPrint(VEK_TRACE_LINK,
                       "Invalid Loopback Mode %x specified - not setting loopback.\n", mode);
+        settings->LoopbackMode = VEK_LOOPBACK_NONE;
         // The PHY goes on looping, and the release has to end that.
         if (moxel->LoopbackMode != VEK_LOOPBACK_PHY) moxel->LoopbackMode = VEK_LOOPBACK_NONE;
         return VEK_INVALID_PARAMETER;

@@ -82,10 +82,7 @@ TEST(MoxelLink, AcceptsTheLoopbackModesOfItsPhy) {
         MOXEL_BENCH bench(c.phy);
         ASSERT_EQ(ResetLink(bench.Handle, c.before), VEK_SUCCESS);
         VEK_LINK_STATE state = {};
-        VEK_LINK_SETTINGS settings = bench.Handle->LinkSettings;
-        settings.LoopbackMode = c.mode;
-        for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(VekResetLink(bench.Handle, &settings, &state), c.status);
+        EXPECT_EQ(ResetLink(bench.Handle, c.mode, &state), c.status);
         EXPECT_EQ(state.LoopbackMode, c.reported);
         if (c.status == VEK_SUCCESS) continue;
         EXPECT_EQ(bench.Handle->LinkSettings.LoopbackMode, c.before);

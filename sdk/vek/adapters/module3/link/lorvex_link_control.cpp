@@ -292,7 +292,9 @@ uint32_t _VekLorvexGetMediaType(VEK_ADAPTER_HANDLE handle) {
 }
 
 uint32_t _VekLorvexGetSfpType(VEK_ADAPTER_HANDLE handle) {
-    switch (FindModule(handle)) {
+    uint32_t layer = 0;
+    (void)_VekLorvexGetSfpModuleType(handle, &layer);  // looks into the cage
+    switch (_VekLorvexHw(handle)->phy.module_type) {
         case LORVEX_MODULE_V128_PASSIVE:
         case LORVEX_MODULE_PASSIVE_PORT0:
         case LORVEX_MODULE_PASSIVE_PORT1:

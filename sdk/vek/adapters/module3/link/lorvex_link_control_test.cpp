@@ -258,9 +258,10 @@ TEST(LorvexLink, ModulesAreToldApart) {
             LORVEX_ADAPTER_BENCH bench(device);
             LorvexModelPlugModule(bench.Device, c.module);
             ASSERT_EQ(bench.Open(0), VEK_SUCCESS);
-            EXPECT_EQ(ModuleTypeOf(bench.Handle), c.layer);
             EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);
+            EXPECT_EQ(ModuleTypeOf(bench.Handle), c.layer);
             LorvexModelPlugModule(bench.Device, LORVEX_MODEL_MODULE::NONE);
+            EXPECT_EQ(VekGetSfpType(bench.Handle), 2u);
             EXPECT_EQ(ModuleTypeOf(bench.Handle), 0u);
             LorvexModelPlugModule(bench.Device, c.module);
             EXPECT_EQ(VekGetSfpType(bench.Handle), c.type);

@@ -219,12 +219,11 @@ VEK_STATUS _VekK30xResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* setti
     }
     (void)_VekK30xInitPhyParamsIfNeeded(handle);  // the link is set up through it
     const uint32_t old_loopback = handle->LinkSettings.LoopbackMode;
-    VEK_LINK_SETTINGS own_settings = {};
+    VEK_LINK_SETTINGS own_settings = handle->LinkSettings;
     if (settings != nullptr) {
         TakeSettings(handle, *settings);
     } else {
         settings = &own_settings;
-        (void)VekGetLinkSettings(handle, settings);
     }
     VEK_LINK_STATE own_state = {};
     own_state.Size = sizeof own_state;

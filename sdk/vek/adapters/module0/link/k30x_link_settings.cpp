@@ -60,6 +60,9 @@ VEK_STATUS _VekK30xGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS*
     if (settings == nullptr) return VEK_INVALID_PARAMETER;
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     *settings = handle->LinkSettings;
+    // Else they would not end a loopback when they are put back later.
+    if (settings->LoopbackMode == VEK_LINK_SETTING_UNUSED)
+        settings->LoopbackMode = _VekK30xInterface(handle)->LoopbackMode;
     return VEK_SUCCESS;
 }
 

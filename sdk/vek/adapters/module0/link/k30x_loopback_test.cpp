@@ -38,8 +38,9 @@ void ExpectFramesLoop(K30X_BENCH& bench, uint32_t mode) {
 }
 
 void ExpectFramesLoopUntilALinkReset(K30X_BENCH& bench, uint32_t mode) {
+    VEK_LINK_SETTINGS settings = {};
+    ASSERT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
     ExpectFramesLoop(bench, mode);
-    VEK_LINK_SETTINGS settings = Asking(VEK_LOOPBACK_NONE, VEK_SPEED_1G);
     (void)VekResetLink(bench.Handle, &settings, nullptr);
     EXPECT_EQ(SettledState(bench.Handle).LoopbackMode, VEK_LOOPBACK_NONE);
     EXPECT_EQ(SendAndReceive(bench.Handle, TestFrame(200)), TEST_FRAME{});

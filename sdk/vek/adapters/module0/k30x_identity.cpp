@@ -74,7 +74,7 @@ VEK_STATUS _VekK30xReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t
         return VEK_SUCCESS;
     }
     dovra_hw* hw = _VekK30xHw(handle);
-    // An adapter that was not opened for its EEPROM would give zeros for its number.
+    // An adapter that was opened neither for its EEPROM nor for a flash would give zeros.
     if (hw->nvm.ops.read == dovra_null_read_nvm) return VEK_EEPROM_READ_FAILED;
     const dovra_status status =
         dovra_read_pba_string(hw, reinterpret_cast<uint8_t*>(text), *length);

@@ -63,7 +63,7 @@ TEST(K30xBoardNumber, TellsTheRoomThatItNeeds) {
         ASSERT_EQ(VekReadPbaString(bench.Handle, text.data(), &length), VEK_SUCCESS);
         EXPECT_EQ(text.data(), c.text);
     }
-    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, "", VEK_INIT_FLASH);  // not for its EEPROM
+    K30X_OPEN_BENCH bench(VEK_DEVICE_K366_T1, "", VEK_INIT_EXCLUSIVE);
     char text[11];
     uint32_t length = sizeof text;
     EXPECT_EQ(VekReadPbaString(bench.Handle, text, &length), VEK_EEPROM_READ_FAILED);

@@ -50,7 +50,10 @@ void InitWithoutPhy(VEK_ADAPTER_HANDLE handle, VEK_INIT_FLAGS flags) {
     dovra_hw* hw = _VekK30xHw(handle);
     (void)dovra_setup_init_funcs(hw, false);
     (void)dovra_init_mac_params(hw);
-    if ((flags & VEK_INIT_SHADOW_RAM) != 0) _VekK30xRefreshNvmParameters(handle);
+    // The NVM tells the size of a flash. In a chipset the flash is looked for first.
+    const bool needs_nvm = (flags & VEK_INIT_SHADOW_RAM) != 0 ||
+                           ((flags & VEK_INIT_FLASH) != 0 && !K30xIsChipset(handle->MacType));
+    if (needs_nvm) _VekK30xRefreshNvmParameters(handle);
 }
 
 // The board has an M88 in place of the K364's own PHY, and no semaphore for it.

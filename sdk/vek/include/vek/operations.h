@@ -714,8 +714,6 @@ VEK_STATUS VekPreserveFeatureConfiguration(VEK_ADAPTER_HANDLE handle, uint16_t* 
 VEK_STATUS VekMapFlash(VEK_ADAPTER_HANDLE handle, void** address, uint64_t* physical_address);
 
 // With VEK_FLASH_ID_UNKNOWN, which parallel parts give, the output of these two holds all the same.
-// 1 GbE adapters before the K330 look into their EEPROM: unless they are open for that, too, they
-// give 64 KB at most, and a K363 or K364 seems to have no flash.
 VEK_STATUS VekGetFlashSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 VEK_STATUS VekGetFlashId(VEK_ADAPTER_HANDLE handle, uint16_t* id);
 

@@ -281,9 +281,3 @@ void _VekK30xUpdateEecdForEepromType(VEK_ADAPTER_HANDLE handle) {
     }
     (void)VekWriteMacRegister32(handle, DOVRA_EECD, control);
 }
-
-bool _VekK30xIsChecksumCorrect(VEK_ADAPTER_HANDLE handle) {
-    bool correct = false;
-    (void)CompareChecksum(handle, &correct);
-    return correct;
-}

@@ -18,5 +18,3 @@ uint8_t _VekK30xIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 void _VekK30xRefreshNvmParameters(VEK_ADAPTER_HANDLE handle);
 // Tells the controller the SPI address width that was chosen; a reset makes it forget.
 void _VekK30xUpdateEecdForEepromType(VEK_ADAPTER_HANDLE handle);
-// False also when a word cannot be read.
-bool _VekK30xIsChecksumCorrect(VEK_ADAPTER_HANDLE handle);

@@ -59,9 +59,10 @@ uint32_t ReadBarControl(VEK_ADAPTER_HANDLE handle) {
                            handle->MacType == K30X_K330 ? K330_BAR_CONTROL : K475_BAR_CONTROL);
 }
 
+// VekReadEeprom16 gives no words to a program that opened the adapter for its flash alone.
 uint16_t NvmField(VEK_ADAPTER_HANDLE handle, uint32_t word, BIT_FIELD field) {
     uint16_t value = 0;
-    (void)VekReadEeprom16(handle, word, &value);
+    (void)dovra_read_nvm(_VekK30xHw(handle), word, 1, &value);
     return GetBits(value, field);
 }
 
@@ -397,5 +398,6 @@ bool _VekK30xIsEepromValid(VEK_ADAPTER_HANDLE handle) {
     VekTraceEntry();
     if (_VekK30xIsNvmInFlash(handle)) return StorageRegister(handle, DOVRA_EECD) & EECD_NVM_VALID;
     VekDebugPrint(TRACE_IDENTIFICATION, "Validating EEPROM checksum\n");
-    return _VekK30xIsChecksumCorrect(handle);
+    EepromWordCount(handle);  // detects the EEPROM
+    return dovra_validate_nvm_checksum_generic(_VekK30xHw(handle)) == DOVRA_SUCCESS;
 }

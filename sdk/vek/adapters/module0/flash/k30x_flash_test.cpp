@@ -39,7 +39,7 @@ TEST(K30xFlash, EveryKindIsFoundWrittenVerifiedAndErased) {
         SCOPED_TRACE(c.index);
         K30X_STORAGE_BENCH bench(c.index, c.settings, false);
         DovraModelSerialFlash(bench.Device).ChipEraseTime = 20'000;
-        ASSERT_EQ(bench.Open(kStorageFlags | c.flags), VEK_SUCCESS);
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH | c.flags), VEK_SUCCESS);
         VEK_FLASH_INFO info = {};
         ASSERT_EQ(VekGetFlashInformation(bench.Handle, &info), VEK_SUCCESS);
         EXPECT_EQ(info.FlashId, c.id);
@@ -122,7 +122,7 @@ TEST(K30xFlash, TheControllerAndTheEepromLimitItsSize) {
     K30X_STORAGE_BENCH bench(K30X_K475, "flash=1048576", false);
     bench.Set(0x5BFC, 0x300);
     bench.SetWord(0x28, 2 << 1);
-    bench.OpenAndDetect();
+    ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);
     EXPECT_EQ(bench.Handle->Flash.FlashSize, 0x6'0000u);
     EXPECT_EQ(bench.Register(0x103C), 0x20C7u);
     EXPECT_EQ(VekGetEepromFlashSize(bench.Handle), 0x2'0000u);
@@ -150,6 +150,10 @@ TEST(K30xFlash, APartThatHidesIsKnownByItsOpcodesOrByTrial) {
         SCOPED_TRACE(testing::Message() << c.settings << " " << c.valid);
         K30X_STORAGE_BENCH bench(K30X_K363, std::string("nvm=flash ") + c.settings, false);
         if (!c.valid) ModelForceBits(bench.Device, 0x10, 0x100, 0);
+        const FLASH_BYTES before = bench.Flash(0, 8192);
+        ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);  // this alone allows no trial
+        EXPECT_EQ(bench.Handle->Flash.FlashSize, c.valid ? c.size : 0);
+        EXPECT_TRUE(c.valid || bench.Flash(0, 8192) == before);
         bench.OpenAndDetect();
         EXPECT_EQ(bench.Handle->Flash.FlashId, c.id);
         EXPECT_EQ(bench.Handle->Flash.FlashSize, c.size);

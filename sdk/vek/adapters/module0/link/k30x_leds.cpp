@@ -55,6 +55,11 @@ bool HasLedsOnPhy(VEK_ADAPTER_HANDLE handle) {
     return K30xIsOneOf(handle->MacType, K30X_ZWB1, K30X_ZWB2, K30X_ZWBD, K30X_ZWBR);
 }
 
+// A chipset's PHY may drive the LEDs, and nothing else may have identified it yet.
+void IdentifyPhyOfLeds(VEK_ADAPTER_HANDLE handle) {
+    if (K30xIsChipset(handle->MacType)) (void)_VekK30xInitPhyParamsIfNeeded(handle);
+}
+
 bool HasNvm(VEK_ADAPTER_HANDLE handle) { return (handle->InitFlags & VEK_INIT_SHADOW_RAM) != 0; }
 
 void SetUpNvm(VEK_ADAPTER_HANDLE handle) {
@@ -94,7 +99,7 @@ void WorkOutPatterns(VEK_ADAPTER_HANDLE handle, uint32_t control) {
 bool LacksPatterns(VEK_ADAPTER_HANDLE handle) {
     const dovra_hw* hw = _VekK30xHw(handle);
     return handle->MacType >= K30X_K300 && hw->phy.media_type != dovra_media_fiber &&
-           hw->mac.ledctl_mode2 == 0;
+           hw->mac.ledctl_mode2 == hw->mac.ledctl_mode1;
 }
 
 void Blink(VEK_ADAPTER_HANDLE handle, uint64_t total_ms, uint32_t interval_ms) {
@@ -171,10 +176,10 @@ VEK_STATUS _VekK30xSetLed(VEK_ADAPTER_HANDLE handle, uint8_t on) {
     if (LacksPatterns(handle)) {
         const VEK_INIT_FLAGS flags = handle->InitFlags;
         if (!HasNvm(handle)) SetUpNvm(handle);
-        if (K30xIsChipset(handle->MacType)) (void)_VekK30xInitPhyParamsIfNeeded(handle);
         WorkOutPatterns(handle, _VekReadMacRegister32Value(handle, DOVRA_LEDCTL));
         handle->InitFlags = flags;  // they decide whether a start resets the hardware
     }
+    IdentifyPhyOfLeds(handle);
     (void)(on != 0 ? dovra_led_on : dovra_led_off)(_VekK30xHw(handle));
     return VEK_SUCCESS;
 }
@@ -183,6 +188,7 @@ VEK_STATUS _VekK30xBlinkAdapterLeds(VEK_ADAPTER_HANDLE handle, uint32_t seconds,
                                     uint32_t interval_ms) {
     dovra_hw* hw = _VekK30xHw(handle);
     if (!HasNvm(handle)) SetUpNvm(handle);
+    IdentifyPhyOfLeds(handle);
     if (HasLedsOnPhy(handle)) hw->phy.ops.write_reg = dovra_write_phy_reg_pym;
     const bool has_control = handle->MacType >= K30X_K304;
     const uint32_t control = has_control ? _VekReadMacRegister32Value(handle, DOVRA_LEDCTL) : 0;

@@ -3,6 +3,7 @@
 #include "module0/hardware/common/dovra_registers.h"
 #include "module0/hardware/phy/dovra_phy.h"
 #include "module0/k30x_adapter.h"
+#include "module0/phy/k30x_phy.h"
 #include "vek/link.h"
 
 namespace {
@@ -92,6 +93,10 @@ bool _VekK30xIsSfpModulePlugged(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS _VekK30xGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* capabilities) {
+    // Their PHY may lack 1 Gb/s, and nothing else may have identified it yet.
+    if (K30xIsOneOf(handle->MacType, K30X_QXV8, K30X_QXV9, K30X_QXV10)) {
+        (void)_VekK30xInitPhyParamsIfNeeded(handle);
+    }
     *capabilities = Speeds(handle);
     return VEK_SUCCESS;
 }

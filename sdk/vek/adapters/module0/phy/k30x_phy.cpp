@@ -107,6 +107,7 @@ uint32_t _VekK30xGetPhyAddress(VEK_ADAPTER_HANDLE handle) {
 VEK_STATUS _VekK30xSetPhyAddress(VEK_ADAPTER_HANDLE handle, uint32_t address) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
     if (address >= kPhyAddresses) return VEK_INVALID_PARAMETER;
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);  // later it would bring back the usual address
     _VekK30xHw(handle)->phy.addr = address;
     return VEK_SUCCESS;
 }
@@ -134,6 +135,7 @@ VEK_STATUS _VekK30xWritePhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, u
 }
 
 uint8_t _VekK30xFilterPhyRegisterValue(VEK_ADAPTER_HANDLE handle, uint16_t reg, uint16_t* value) {
+    (void)_VekK30xInitPhyParamsIfNeeded(handle);  // each kind selects its pages in its own way
     const auto page_in = [&](uint16_t select, BIT_FIELD page) {
         if (reg == select) *value = GetBits(*value, page);
         return reg == select;

@@ -64,7 +64,7 @@ TEST(K30xPhy, KnowsWhichRegistersSelectAPage) {
         {K30X_K361, 22, 0, 0x12E5},
     };
     for (const auto& c : cases) {
-        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index));
+        K30X_OPEN_BENCH bench(K30xDeviceOf(c.index), "", VEK_INIT_FLASH);  // PHY not identified yet
         uint16_t value = 0x12E5;
         EXPECT_EQ(VekFilterPhyRegisterValue(bench.Handle, c.reg, &value), c.filtered);
         EXPECT_EQ(value, c.value) << c.index << " " << c.reg;

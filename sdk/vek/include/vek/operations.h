@@ -680,7 +680,8 @@ VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 // the adapter's own, but the management address that of a 40 GbE controller's function 0.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
-// Six bytes in address order.
+// Six bytes in address order. The two ports of a 1 GbE adapter before the K330 share their address,
+// all but its last bit: a new one for either is one for both.
 VEK_STATUS VekWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                       const uint8_t* address);
 

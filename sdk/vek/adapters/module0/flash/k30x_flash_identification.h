@@ -28,8 +28,8 @@ constexpr uint32_t K461_FLASH_FIRMWARE_CORRUPTED = 4;
 
 VEK_STATUS _VekK30xFindFlashBar(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE* device);
 void _VekK461SetupFlswRegisters(VEK_ADAPTER_HANDLE handle);
-// Does its work once. On a K363 or K364 whose part hides and whose NVM is not valid, it commits a
-// test image.
+// Does its work once. On a K363 or K364 that is open for its EEPROM, whose part hides and whose NVM
+// is not valid, it commits a test image.
 VEK_STATUS VekK30xMapAndIdFlash(VEK_ADAPTER_HANDLE handle);
 
 // ---- For the slots

@@ -68,6 +68,10 @@ uint32_t LinkSpeed(FUNCTION& function);
 // loopbacks.cpp: what the port sends comes back to it and does not reach the wire.
 bool IsLooped(FUNCTION& function);
 
+// mac.cpp: whether the rings reach memory. Those of a port with virtual functions always do, since
+// they may be a function's, which masters the bus by itself.
+bool MayReachMemory(FUNCTION& function);
+
 // interrupts.cpp: bits of the cause register; the host is interrupted for those that are unmasked.
 void RaiseCauses(FUNCTION& function, uint32_t causes);
 // After a write to the MSI-X table, which may have unmasked a vector.

@@ -24,6 +24,8 @@ constexpr uint32_t MANAGEMENT_CONTROL = 0x5820;
 
 constexpr uint32_t PCI_DEVICE_STATUS = 0xAA;
 constexpr uint32_t PCI_TRANSACTIONS_PENDING = Bit(5);
+constexpr uint32_t IOV_CONTROL = 0x168;
+constexpr uint32_t IOV_CONTROL_ENABLE = Bit(0);
 
 constexpr uint32_t NVM_FIRST_PORT_POINTER = 9;
 
@@ -43,10 +45,13 @@ void WriteControl(FUNCTION& function, uint32_t offset, uint32_t value) {
     After(function, kResetUs, [&function] { Cell(function, CONTROL) &= ~CONTROL_RESETS; });
 }
 
+bool IsMaster(FUNCTION& function) {
+    return !(Cell(function, CONTROL) & CONTROL_MASTER_DISABLE) ||
+           function.State.Of<MAC>().KeepsMastering;
+}
+
 uint32_t ReadStatus(FUNCTION& function, uint32_t offset) {
-    const bool masters = !(Cell(function, CONTROL) & CONTROL_MASTER_DISABLE) ||
-                         function.State.Of<MAC>().KeepsMastering;
-    return STATUS_FUNCTION.With(function.Number) | (masters ? STATUS_MASTER_ENABLED : 0);
+    return STATUS_FUNCTION.With(function.Number) | (IsMaster(function) ? STATUS_MASTER_ENABLED : 0);
 }
 
 uint32_t ReadPins(FUNCTION& function, uint32_t offset) {
@@ -130,6 +135,11 @@ constexpr REGISTER kRegistersFromV129[] = {
 };
 
 }  // namespace
+
+bool MayReachMemory(FUNCTION& function) {
+    return IsMaster(function) ||
+           (MachinePeekConfig(function.Device, IOV_CONTROL, 2) & IOV_CONTROL_ENABLE) != 0;
+}
 
 extern const TOPIC kMacTopic = {.Registers = kRegisters, .Reset = Reset};
 extern const TOPIC kMacOfV128Topic = {.Registers = kRegistersOfV128};

@@ -155,7 +155,7 @@ bool Deliver(FUNCTION& function, uint32_t queue, const ARRIVAL& arrival, REPORT 
         return false;
     const uint32_t registers = RegistersOf(queue);
     const uint32_t control = Cell(function, registers + QUEUE_CONTROL);
-    if (!(control & QUEUE_ENABLE)) return false;
+    if (!(control & QUEUE_ENABLE) || !MayReachMemory(function)) return false;
 
     std::span<const uint8_t> frame = arrival.Frame;
     std::vector<uint8_t> untagged;

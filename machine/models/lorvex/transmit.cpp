@@ -240,7 +240,7 @@ bool MaySend(FUNCTION& function, uint32_t number) {
         (!(Cell(function, DMA_CONTROL) & DMA_ENABLE) || !MayPoolSend(function, number))) {
         return false;
     }
-    return !function.State.Of<TRANSMITTER>().Held;
+    return MayReachMemory(function) && !function.State.Of<TRANSMITTER>().Held;
 }
 
 void RunQueue(FUNCTION& function, uint32_t number) {

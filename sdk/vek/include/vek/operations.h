@@ -579,8 +579,8 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
 // Times and offsets are in nanoseconds at 40 GbE, elsewhere in ticks of VekGetTimeSyncClockPeriod
-// femtoseconds. A K461 and a K462 have the seconds of both in the high half. The clock of a 1 GbE
-// adapter stands until VEK_CAPABILITY_TIME_SYNC is switched on.
+// femtoseconds. A K461 and a K462 have the seconds of both in the high half. The clock of a 1 or
+// 10 GbE adapter stands until VEK_CAPABILITY_TIME_SYNC is switched on.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
 
 // 10 GbE adapters stamp only frames whose description is not empty.

@@ -62,6 +62,7 @@ void AddOffloadFlags(VEK_ADAPTER_HANDLE handle, uint32_t queue, const LORVEX_DES
 }
 
 void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
+    if (!_VekLorvexCountsInSoftware(handle)) return;
     uint64_t* counters = _VekLorvexInterface(handle)->Statistics.Counters;
     counters[LORVEX_VF_BYTES_RECEIVED] += length;
     counters[LORVEX_VF_ALL_BYTES_RECEIVED] = counters[LORVEX_VF_BYTES_RECEIVED];

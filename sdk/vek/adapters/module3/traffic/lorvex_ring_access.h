@@ -185,6 +185,12 @@ inline uint32_t _VekLorvexBufferKb() {
 
 // ---- What a virtual function counts in software, as indexes of VEK_LORVEX_STATISTICS
 
+// Once its hardware code has started, these totals follow its registers instead. A software count
+// that ran ahead of a register would look as if the register had wrapped.
+inline bool _VekLorvexCountsInSoftware(VEK_ADAPTER_HANDLE handle) {
+    return handle->VirtualFunction.IsVirtual && _VekLorvexHw(handle)->adapter_stopped;
+}
+
 constexpr uint32_t LORVEX_VF_PACKETS_RECEIVED = 58;
 constexpr uint32_t LORVEX_VF_PACKETS_SENT = 61;
 constexpr uint32_t LORVEX_VF_BYTES_RECEIVED = 62;

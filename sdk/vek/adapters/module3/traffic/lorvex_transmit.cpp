@@ -80,7 +80,7 @@ uint32_t OpenDescriptors(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& rin
 }
 
 void CountInSoftware(VEK_ADAPTER_HANDLE handle, uint32_t length) {
-    if (!handle->VirtualFunction.IsVirtual) return;
+    if (!_VekLorvexCountsInSoftware(handle)) return;
     uint64_t* counters = _VekLorvexInterface(handle)->Statistics.Counters;
     counters[LORVEX_VF_BYTES_SENT] += length;
     ++counters[LORVEX_VF_PACKETS_SENT];

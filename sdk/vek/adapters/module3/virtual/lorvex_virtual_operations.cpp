@@ -395,7 +395,7 @@ VEK_STATUS _VekLorvexVirtGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* r
                                               uint32_t size) {
     VEK_LORVEX_STATISTICS& statistics = _VekLorvexInterface(handle)->Statistics;
     uint64_t* counters = statistics.Counters;
-    if (_VekLorvexHw(handle)->adapter_stopped) {
+    if (_VekLorvexCountsInSoftware(handle)) {
         counters[kAllPacketsSent] = counters[LORVEX_VF_PACKETS_SENT];
         counters[kAllPacketsReceived] = counters[LORVEX_VF_PACKETS_RECEIVED];
     } else {

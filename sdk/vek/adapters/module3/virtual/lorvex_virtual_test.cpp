@@ -179,6 +179,14 @@ TEST(LorvexVirtual, FunctionsExchangeFramesWithThePortAndEachOther) {
         EXPECT_EQ(statistics.Counters[58], 1003u);
         EXPECT_EQ(statistics.Counters[81], 2u);
         EXPECT_EQ(statistics.Counters[63], 64u + 71);
+        // Frames that wait meanwhile are counted already.
+        const uint64_t bytes = statistics.Counters[79];
+        ASSERT_EQ(SendTestFrame(low, FrameTo(high)), VEK_SUCCESS);
+        for (const uint32_t size : {60, 0}) {
+            ASSERT_EQ(VekGetAdapterStatistics(high, &statistics, sizeof statistics), VEK_SUCCESS);
+            EXPECT_EQ(statistics.Counters[79], bytes + 64);
+            EXPECT_EQ(ReceiveTestFrame(high).size(), size);
+        }
         ModelSetRegister(bench.Device, 0x8300 + 4 * 19, 1);
         ASSERT_EQ(VekGetAdapterStatistics(high, &statistics, sizeof statistics), VEK_SUCCESS);
         EXPECT_EQ(statistics.Counters[61], 0x1'0000'0001u);

@@ -438,6 +438,7 @@ VEK_STATUS TulmTestRscOffload(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* set
                               TULM_STOP_WORD* stop) {
     const VEK_STATUS status = CheckCapability(adapter, VEK_CAPABILITY_RSC);
     if (status != VEK_SUCCESS) return status;
+    const SAVED_LOOPBACK loopback(adapter);  // the reset may end it
     const SAVED_OFFLOADS saved(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
     TULM_TXRX_PARAMETERS parameters = RscParameters();

@@ -159,21 +159,29 @@ TEST(SavedSettings, AReceiveQueueThatWasOffStaysOff) {
 }
 
 TEST(SavedSettings, APortThatWasInALoopbackIsThereAgain) {
-    for (const char* family : {"lorvex", "dovra device=0x46C0"}) {
-        for (const uint32_t test : {TULM_TEST_VLAN, TULM_TEST_BCN_RX_SHORT}) {
-            SCOPED_TRACE(std::string(family) + " " + std::to_string(test));
-            ENGINE_BENCH bench(family);
-            VEK_LINK_SETTINGS settings{};
-            EXPECT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
-            settings.LoopbackMode = TULM_LOOPBACK_MAC;
-            (void)VekResetLink(bench.Handle, &settings, nullptr);
-            EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, test, &bench.Stop,
-                                                nullptr, nullptr),
-                      VEK_SUCCESS);
-            VEK_LINK_STATE state{};
-            EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
-            EXPECT_EQ(state.LoopbackMode, TULM_LOOPBACK_MAC);
-        }
+    const struct {
+        const char* family;
+        uint32_t test;
+    } cases[] = {
+        {"lorvex", TULM_TEST_VLAN},
+        {"lorvex", TULM_TEST_BCN_RX_SHORT},
+        {"lorvex", TULM_TEST_RSC},
+        {"dovra device=0x46C0", TULM_TEST_VLAN},
+        {"dovra device=0x46C0", TULM_TEST_BCN_RX_SHORT},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.family) + " " + std::to_string(c.test));
+        ENGINE_BENCH bench(c.family);
+        VEK_LINK_SETTINGS settings{};
+        EXPECT_EQ(VekGetLinkSettings(bench.Handle, &settings), VEK_SUCCESS);
+        settings.LoopbackMode = TULM_LOOPBACK_MAC;
+        (void)VekResetLink(bench.Handle, &settings, nullptr);
+        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, c.test, &bench.Stop, nullptr,
+                                            nullptr),
+                  VEK_SUCCESS);
+        VEK_LINK_STATE state{};
+        EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
+        EXPECT_EQ(state.LoopbackMode, TULM_LOOPBACK_MAC);
     }
 }
 

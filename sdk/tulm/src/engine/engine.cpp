@@ -15,9 +15,7 @@ constexpr uint32_t kIgnoredLinkWaitMs = 5'000;
 constexpr uint32_t kLinkSettleMs = 1'000;
 constexpr uint32_t kReceivePollIntervalUs = 5;
 
-// MAC types of the 1 GbE family.
 constexpr VEK_MAC_TYPE kMacWithK1 = 0x36;
-constexpr VEK_MAC_TYPE kMacK461 = 0x44, kMacK462 = 0x45;
 constexpr uint32_t kLengthStep = 128;
 constexpr uint64_t kDescriptorLength = 0xFFFF;  // in the second word of a custom descriptor
 
@@ -59,7 +57,8 @@ void ResetOrStart(VEK_ADAPTER_HANDLE handle, const TULM_TXRX_PARAMETERS* paramet
 // The first silicon of two controllers sends only multiples of 128 bytes.
 uint32_t SendableLength(const TULM_ADAPTER_NODE* adapter, uint32_t length) {
     const VEK_MAC_TYPE type = VekGetMacType(adapter->VekHandle);
-    if ((type != kMacK461 && type != kMacK462) || adapter->PciDevice.RevisionId != 0) return length;
+    if ((type != TULM_MAC_K461 && type != TULM_MAC_K462) || adapter->PciDevice.RevisionId != 0)
+        return length;
     return length < kLengthStep ? kLengthStep : length - length % kLengthStep;
 }
 

@@ -10,6 +10,9 @@ constexpr uint32_t TULM_CONFIRM_POLLS = 500;
 constexpr uint32_t TULM_RECEIVE_WAIT_MS = 200;
 constexpr uint32_t TULM_DEFAULT_PACING_US = 2;
 
+// MAC types of the 1 GbE family.
+constexpr VEK_MAC_TYPE TULM_MAC_K461 = 0x44, TULM_MAC_K462 = 0x45;
+
 // Zeroed memory for the length of a scope. It stands where a pointer is asked, and is null when
 // there was no memory or it was not `wanted`.
 struct PACKET_BUFFER {

@@ -16,6 +16,7 @@ constexpr uint32_t kMessageBytes =
 constexpr uint32_t kTimestampReads = 6, kTimestampWaitUs = 100;
 constexpr uint32_t kSendTries = 11;
 constexpr VEK_SCALED_TIME kLargestRateError = {64, 3};
+constexpr uint64_t kNanosecondsPerSecond = 1'000'000'000;
 
 struct MESSAGE {
     uint8_t Type;
@@ -27,6 +28,13 @@ struct MESSAGE {
 void Trace(const char* line) { VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "%s\n", line); }
 
 uint32_t High32(uint64_t value) { return Low32(value >> 32); }
+
+// For the difference of two times. These two controllers keep the seconds in the high half.
+uint64_t Ticks(const TULM_ADAPTER_NODE* adapter, uint64_t time) {
+    return IsOneOf(VekGetMacType(adapter->VekHandle), TULM_MAC_K461, TULM_MAC_K462)
+               ? High32(time) * kNanosecondsPerSecond + Low32(time)
+               : time;
+}
 
 void DumpState(const TULM_ADAPTER_NODE* adapter, const TULM_TIMESYNC_PARAMETERS* timesync) {
     if (timesync->ClockOut) (void)VekDumpTimeSyncState(adapter->VekHandle);
@@ -110,11 +118,15 @@ void SendSync(TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAMETERS* timesync) {
 void StepClock(const TULM_ADAPTER_NODE* adapter, TULM_TIMESYNC_PARAMETERS* timesync) {
     const uint64_t t1 = timesync->T1, t2 = timesync->T2, t3 = timesync->T3, t4 = timesync->T4;
     if (t1 == 0 || t2 == 0 || t3 == 0 || t4 == 0) return;
-    timesync->PathDelay = static_cast<int64_t>(t4 + t2 - t1 - t3) / 2;
+    const uint64_t origin = Ticks(adapter, t1);
+    const uint64_t there = Ticks(adapter, t2) - origin;
+    const uint64_t back = Ticks(adapter, t4) - Ticks(adapter, t3);
+    timesync->PathDelay = static_cast<int64_t>(there + back) / 2;
     (void)VekGetSystemTime(adapter->VekHandle, &timesync->SystemTime);
     const auto adjustment = static_cast<int64_t>(t1 + timesync->PathDelay - t2);
     if (!timesync->NoAdjust) (void)VekAdjustSystemTime(adapter->VekHandle, adjustment);
-    if (timesync->Samples != nullptr) timesync->Samples[timesync->SampleCount++] = {adjustment, t1};
+    if (timesync->Samples != nullptr)
+        timesync->Samples[timesync->SampleCount++] = {adjustment, origin};
     VekDebugPrint(VEK_TRACE_TIME_SYNC, "Timesync, %d,%u,%d,%u,%d,%u,%d,%u,%d\n", High32(t1),
                   Low32(t1), High32(t2), Low32(t2), High32(t3), Low32(t3), High32(t4), Low32(t4),
                   Low32(timesync->PathDelay));
@@ -219,7 +231,7 @@ VEK_STATUS _TulmGenericTestTimesyncMasterMode(TULM_ADAPTER_NODE* adapter,
             AnswerAsMaster(adapter, timesync, message);
 
         (void)VekGetSystemTime(handle, &timesync->SystemTime);
-        if (timesync->SystemTime - last_sync <= interval) continue;
+        if (Ticks(adapter, timesync->SystemTime) - Ticks(adapter, last_sync) <= interval) continue;
         SendSync(adapter, timesync);
         (void)VekGetSystemTime(handle, &last_sync);
     }

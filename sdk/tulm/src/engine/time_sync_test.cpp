@@ -44,6 +44,7 @@ TULM_TIMESYNC_PARAMETERS Settings(bool slave) {
 
 TEST(TimeSyncMaster, FollowsEachSyncWithItsTimeAndAnswersRequests) {
     constexpr VEK_SCALED_TIME kNanosecond = {1, 2}, kTwoMilliseconds = {2, 4};
+    constexpr uint64_t kNextSecond = (uint64_t{1} << 32) - 50'000'000;
     const struct {
         std::string adapter;
         VEK_SCALED_TIME period, interval;
@@ -53,6 +54,8 @@ TEST(TimeSyncMaster, FollowsEachSyncWithItsTimeAndAnswersRequests) {
         {"brenq", {1600, 1}, {3200, 3}, 2'600'000},
         {"lorvex device=0x10FB", kNanosecond, kTwoMilliseconds},
         {"dovra device=" + std::to_string(VEK_DEVICE_K366_T1), kNanosecond, kTwoMilliseconds},
+        // Across a second. Its times have seconds and nanoseconds.
+        {"dovra device=" + std::to_string(VEK_DEVICE_K461_T1), kNanosecond, {950, 4}, kNextSecond},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.adapter);

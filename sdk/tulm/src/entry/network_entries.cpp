@@ -101,6 +101,8 @@ VEK_STATUS TulmRunNetworkTest(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* set
 
 VEK_STATUS TulmTestNetwork(TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
                            TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     for (uint32_t attempt = 0; attempt < kResponderSearches; ++attempt) {
         const VEK_STATUS status =
             TulmRunNetworkTest(adapter, settings, kShortTestPackets, true, stop);

@@ -307,6 +307,8 @@ bool TulmWaitForValidLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop, uint
 
 VEK_STATUS TulmWaitForBridgePacket(TULM_ADAPTER_NODE* adapter, uint32_t timeout, bool* found,
                                    TULM_STOP_WORD* stop) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     return _TulmWaitForBridgePacket(adapter, timeout, found, stop);
 }
 

@@ -93,6 +93,8 @@ void ReceivePieces(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PARAMETERS& param
             parameters.AcceptBroadcastPackets || !first ||
             (length >= ETHERNET_BYTES && std::memcmp(piece, adapter->MacAddress, MAC_BYTES) == 0);
         if (good && parameters.VerifyReceiveData) {
+            if (_TulmDoPacketsCarryCrc(parameters))
+                std::memcpy(piece + TEST_CRC, expected + TEST_CRC, CRC_BYTES);
             good = _TulmComparePacketData(adapter, piece, length, expected, kPieceBytes,
                                           parameters.PacketVerifyPercentage);
         }

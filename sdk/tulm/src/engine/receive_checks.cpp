@@ -33,6 +33,10 @@ bool IsOwnDestination(const TULM_ADAPTER_NODE* adapter, const uint8_t* destinati
     return VekFindReceiveAddress(adapter->VekHandle, destination, queue) == 1;
 }
 
+bool IsTestPacket(uint64_t packet_format) {
+    return packet_format == TulmPacketFormat(TULM_HEADER_TEST, TulmDataPattern(packet_format));
+}
+
 // The wire may have padded the frame, so its own length field says what the CRC covers.
 bool HasRightCrc(const uint8_t* frame, uint32_t length) {
     if (length < TEST_BYTES) return false;
@@ -136,10 +140,14 @@ bool _TulmVerifyPacketData(TULM_ADAPTER_NODE* adapter, uint64_t packet_format,
                                   100);
 }
 
+bool _TulmDoPacketsCarryCrc(const TULM_TXRX_PARAMETERS& parameters) {
+    return (parameters.CalculatePacketDataCrc || parameters.VerifyPacketDataCrc) &&
+           IsTestPacket(parameters.PacketFormat);
+}
+
 bool _TulmVerifyPacketDataCrc(TULM_ADAPTER_NODE* adapter, uint64_t packet_format,
                               const uint8_t* frame, uint32_t length) {
-    if (packet_format != TulmPacketFormat(TULM_HEADER_TEST, TulmDataPattern(packet_format)))
-        return true;
+    if (!IsTestPacket(packet_format)) return true;
     const bool right = HasRightCrc(frame, length);
     ++(right ? adapter->Statistics.DataCrcSuccess : adapter->Statistics.DataCrcErrors);
     return right;

@@ -31,6 +31,9 @@ bool _TulmValidateReceivedPacket(TULM_ADAPTER_NODE* adapter, const TULM_TXRX_PAR
 bool _TulmVerifyPacketData(TULM_ADAPTER_NODE* adapter, uint64_t packet_format,
                            const uint8_t* received, uint32_t received_length,
                            const uint8_t* expected, uint32_t expected_length);
+// Whether the parameters say that the packets carry a CRC. It also covers the addresses, so that
+// the same packet of another station has another one.
+bool _TulmDoPacketsCarryCrc(const TULM_TXRX_PARAMETERS& parameters);
 // Only test packets carry a CRC; a frame of any other format passes and is not counted.
 bool _TulmVerifyPacketDataCrc(TULM_ADAPTER_NODE* adapter, uint64_t packet_format,
                               const uint8_t* frame, uint32_t length);

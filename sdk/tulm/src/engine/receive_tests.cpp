@@ -62,17 +62,14 @@ VEK_STATUS _TulmReceive(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parame
         // Every frame would equal a packet without length.
         if (expected.Length == 0) return _TulmMakeStatus(TULM_PACKET_VALIDATION_FAILED);
     }
-    const uint64_t format = parameters->PacketFormat;
-    const bool has_crc = verify &&
-                         (parameters->CalculatePacketDataCrc || parameters->VerifyPacketDataCrc) &&
-                         format == TulmPacketFormat(TULM_HEADER_TEST, TulmDataPattern(format));
+    const bool has_crc = verify && _TulmDoPacketsCarryCrc(*parameters);
 
     _TulmDetermineAndRunTxRxCallback(adapter);
     while (!IsStopped(stop)) {
         uint32_t length = TULM_MAX_PACKET_SIZE, flags = 0;
         _TulmSelectTestQueue(adapter, parameters, false);
         const VEK_STATUS status = VekReceiveData(adapter->VekHandle, frame, &length, &flags);
-        // The CRC also covers what only the sender knows, and is checked by itself, if at all.
+        // The sender's is checked by itself, if at all.
         if (has_crc) std::memcpy(packet + TEST_CRC, frame + TEST_CRC, CRC_BYTES);
         if (status == VEK_SUCCESS &&
             !_TulmValidateReceivedPacket(adapter, parameters, frame, length, packet,

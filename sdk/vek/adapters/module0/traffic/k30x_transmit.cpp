@@ -44,7 +44,7 @@ bool NeedsPayloadLength(VEK_ADAPTER_HANDLE handle, const VEK_K30X_DESCRIPTOR& de
 void DescribeBuffer(VEK_ADAPTER_HANDLE handle, uint32_t buffer, uint32_t length,
                     VEK_K30X_DESCRIPTOR* descriptor) {
     K30xSetBufferAddress(descriptor, handle->TransmitBuffers.Entries[buffer].PhysicalAddress);
-    descriptor->Word[2] |= GetBits(length, K30X_TX_LENGTH);
+    descriptor->Word[2] = PutBits(descriptor->Word[2], K30X_TX_LENGTH, length);
     uint32_t& options = descriptor->Word[3];
     if (NeedsPayloadLength(handle, *descriptor)) {
         options = PutBits(options, K30X_TX_PAYLOAD_LENGTH, length);

@@ -54,6 +54,10 @@ TEST(K30xTransmit, TheCallersDescriptorLosesOnlyItsStatus) {
                   VEK_SUCCESS);
         EXPECT_EQ(words[3], word3) << index;
         EXPECT_EQ(ReceiveTestFrame(bench.Handle), frame);
+        EXPECT_EQ(
+            VekTransmitDataAndDescriptor(bench.Handle, TestFrame(100).data(), 100, nullptr, words),
+            VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100)) << "the descriptor's second use";
     }
 }
 

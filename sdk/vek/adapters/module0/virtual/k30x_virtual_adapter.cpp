@@ -10,7 +10,6 @@
 #include "module0/traffic/k30x_resource_counts.h"
 #include "module0/traffic/k30x_ring_access.h"
 #include "module0/traffic/k30x_rings.h"
-#include "module0/traffic/k30x_statistics.h"
 #include "module0/traffic/k30x_transmit.h"
 #include "module0/traffic/k30x_units.h"
 #include "module0/virtual/k30x_mailbox.h"
@@ -79,6 +78,8 @@ VEK_STATUS Open(VEK_ADAPTER_HANDLE handle, const VEK_DEVICE_LOCATION& location) 
     status = VekGetDeviceLocationFromPciExpressSlot(VekGetVirtualLocation(location).ParentSlot,
                                                     &function.ParentLocation);
     if (status != VEK_SUCCESS) return status;
+    // What others have sent and received still stands in the counters.
+    (void)_VekK30xVirtClearAdapterStatistics(handle);
     return VekInitializeAdapter(&function.ParentLocation, nullptr, &function.Parent, 0);
 }
 
@@ -253,7 +254,7 @@ void _VekK30xFillVirtFunctionTable(VEK_ADAPTER_HANDLE handle) {
     table->GetMediaType = _VekK30xVirtGetMediaType;
 
     table->GetAdapterStatistics = _VekK30xVirtGetAdapterStatistics;
-    table->ClearAdapterStatistics = _VekK30xClearAdapterStatistics;
+    table->ClearAdapterStatistics = _VekK30xVirtClearAdapterStatistics;
     table->GetAdapterStatisticsEx = _VekK30xVirtGetAdapterStatisticsEx;
 
     table->GetMaxFrameSize = _VekK30xVirtGetMaxFrameSize;

@@ -97,7 +97,7 @@ void TraceForcedType(const char* function, uint32_t type) {
 
 struct COUNTER {
     uint32_t Register;
-    uint8_t Wraps;  // its place in the adapter's CounterWraps
+    uint8_t Place;  // in the adapter's VirtualCounters
     uint8_t Total;
     uint8_t GoodTotal;  // a virtual function counts good frames only
 };
@@ -105,16 +105,22 @@ constexpr COUNTER kFramesSent = {0xF14, 0, 43, 29};
 constexpr COUNTER kFramesReceived = {0xF10, 1, 42, 26};
 constexpr COUNTER kBytesReceived = {0xF18, 2, 40, 30};
 constexpr COUNTER kBytesSent = {0xF34, 3, 41, 31};
-
-constexpr uint32_t MULTICASTS_RECEIVED = 0xF3C;
-constexpr uint32_t kMulticastTotal = 28;
+constexpr COUNTER kMulticastsReceived = {0xF3C, 4, 28, 28};
 
 void Extend(VEK_ADAPTER_HANDLE handle, const COUNTER& counter) {
-    uint64_t& total = _VekK30xInterface(handle)->Statistics.Counters[counter.Total];
-    uint32_t& wraps = handle->VirtualFunction.CounterWraps[counter.Wraps];
+    VEK_K30X_ADAPTER_INTERFACE* k30x = _VekK30xInterface(handle);
     const uint32_t raw = _VekReadMacRegister32Value(handle, counter.Register);
-    if (raw < static_cast<uint32_t>(total)) ++wraps;
-    total = uint64_t{wraps} << 32 | raw;
+    const uint32_t before = std::exchange(k30x->VirtualCounters[counter.Place], raw);
+    k30x->Statistics.Counters[counter.Total] += raw - before;
+}
+
+void ExtendAll(VEK_ADAPTER_HANDLE handle) {
+    uint64_t* totals = _VekK30xInterface(handle)->Statistics.Counters;
+    for (const COUNTER& counter :
+         {kFramesSent, kFramesReceived, kBytesReceived, kBytesSent, kMulticastsReceived}) {
+        Extend(handle, counter);
+        totals[counter.GoodTotal] = totals[counter.Total];
+    }
 }
 
 }  // namespace
@@ -255,18 +261,17 @@ VEK_STATUS _VekK30xVirtReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t*
 
 VEK_STATUS _VekK30xVirtGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record,
                                             uint32_t size) {
-    VEK_K30X_STATISTICS& totals = _VekK30xInterface(handle)->Statistics;
-    (void)_VekK30xVirtGetAdapterStatisticsEx(handle, 1, 1);
-    Extend(handle, kBytesReceived);
-    Extend(handle, kBytesSent);
-    for (const COUNTER& counter : {kFramesSent, kFramesReceived, kBytesReceived, kBytesSent}) {
-        totals.Counters[counter.GoodTotal] = totals.Counters[counter.Total];
-    }
-    totals.Counters[kMulticastTotal] = _VekReadMacRegister32Value(handle, MULTICASTS_RECEIVED);
-
+    ExtendAll(handle);
+    const VEK_K30X_STATISTICS& totals = _VekK30xInterface(handle)->Statistics;
     if (record == nullptr) return VEK_INVALID_PARAMETER;
     if (size < sizeof totals) return VEK_NOT_ENOUGH_SPACE;
     memcpy(record, &totals, sizeof totals);
+    return VEK_SUCCESS;
+}
+
+VEK_STATUS _VekK30xVirtClearAdapterStatistics(VEK_ADAPTER_HANDLE handle) {
+    ExtendAll(handle);  // what the registers hold by now is counted no more
+    _VekK30xInterface(handle)->Statistics = {};
     return VEK_SUCCESS;
 }
 

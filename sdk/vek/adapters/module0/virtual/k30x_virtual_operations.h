@@ -47,6 +47,7 @@ VEK_STATUS _VekK30xVirtReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t*
 // ---- Statistics. The counters run freely: ask before one has gone round a second time.
 
 VEK_STATUS _VekK30xVirtGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_t size);
+VEK_STATUS _VekK30xVirtClearAdapterStatistics(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekK30xVirtGetAdapterStatisticsEx(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
                                               uint8_t receive);
 

@@ -301,7 +301,7 @@ TEST(K30xVirtualFunction, SeesItsPortsLinkAndEachChangeOnce) {
     }
 }
 
-TEST(K30xVirtualFunction, CountersGoBeyond32Bits) {
+TEST(K30xVirtualFunction, CountsBeyond32BitsAndFromItsOpeningOrAClearingOn) {
     PORT_BENCH bench;
     VEK_ADAPTER_HANDLE function = bench.Start(0);
     VEK_K30X_STATISTICS totals;
@@ -319,6 +319,20 @@ TEST(K30xVirtualFunction, CountersGoBeyond32Bits) {
     expected.Counters[40] = expected.Counters[30] = 208;
     expected.Counters[41] = expected.Counters[31] = 0xFFFF'FFF0ull + 104;
     EXPECT_TRUE(std::ranges::equal(totals.Counters, expected.Counters));
+
+    EXPECT_EQ(VekSetReceiveUnit(function, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekClearAdapterStatistics(function), VEK_SUCCESS);
+    ASSERT_EQ(SendTestFrame(bench.Handle, FrameFor(function)), VEK_SUCCESS);
+    ASSERT_EQ(VekGetAdapterStatistics(function, &totals, sizeof totals), VEK_SUCCESS);
+    expected = {};
+    expected.Counters[42] = expected.Counters[26] = 1;
+    expected.Counters[40] = expected.Counters[30] = 104;
+    EXPECT_TRUE(std::ranges::equal(totals.Counters, expected.Counters));
+
+    bench.Release(0);
+    ASSERT_EQ(VekGetAdapterStatistics(bench.Start(0), &totals, sizeof totals), VEK_SUCCESS);
+    expected = {};
+    EXPECT_TRUE(std::ranges::equal(totals.Counters, expected.Counters)) << "somebody else's";
 }
 
 // The bench fails the test for memory or mappings that stay, and for DMA to freed memory.

@@ -525,7 +525,8 @@ VEK_STATUS VekSetConfigurationByteMap(VEK_ADAPTER_HANDLE handle, const void* map
 uint8_t VekIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 VEK_STATUS VekSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
-// Multiple receive pools on or off.
+// Multiple receive pools on or off. A 1 GbE adapter then deals its receive addresses out to the
+// pools; those written later belong to the first one.
 VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Succeeds when the family has no such switch.
@@ -625,7 +626,8 @@ VEK_STATUS VekReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint3
                                  uint16_t* buffer);
 
 // Written words and MAC addresses last only after VekUpdateEepromChecksum: a K461, V344, R862,
-// QLT100 and others keep them in a shadow RAM until then, and a V120 does not start before.
+// QLT100 and others keep them in a shadow RAM until then, and a V120 does not start before. A 1 GbE
+// adapter that is open keeps its old MAC address, also through a reset, unless it is a chipset LAN.
 VEK_STATUS VekWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 VEK_STATUS VekWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                   const uint16_t* buffer);

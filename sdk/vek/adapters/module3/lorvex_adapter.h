@@ -53,6 +53,7 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
         bool Valid;
     } OwnLinkMode;
     VEK_LORVEX_STATISTICS Statistics;
+    uint32_t VirtualCounterStarts[5];  // a virtual function's registers, as its reset left them
 
     // What the first hook of the flash's serial lines has taken, for the second to give back.
     bool FlashOwnedForLines;

@@ -24,11 +24,6 @@ constexpr uint32_t VF_LINKS = 0x10;
 constexpr uint32_t VF_LINKS_10G = 1u << 29;
 constexpr uint32_t VF_RESET_CONTROL = 0x300;
 constexpr uint32_t VF_MAILBOX_RESET_SIGNS = 1u << 7 | 1u << 6;  // done, running
-constexpr uint32_t VF_PACKETS_RECEIVED = 0x101C;
-constexpr uint32_t VF_BYTES_RECEIVED = 0x1020;
-constexpr uint32_t VF_MULTICASTS_RECEIVED = 0x1034;
-constexpr uint32_t VF_PACKETS_SENT = 0x201C;
-constexpr uint32_t VF_BYTES_SENT = 0x2020;
 
 // The port's.
 constexpr uint32_t kPoolEnables[] = {0x51E0, 0x51E4, 0x8110, 0x8114};  // receive, transmit
@@ -41,11 +36,21 @@ constexpr uint32_t LINKS_WATCHED = 1u << 7;
 constexpr uint32_t MESSAGE_RESET = 1;
 constexpr uint32_t MESSAGE_ACCEPTED = 1u << 31;
 
-// Indexes of VEK_LORVEX_STATISTICS, and of the adapter's CounterWraps.
+// Indexes of VEK_LORVEX_STATISTICS.
 constexpr uint32_t kMulticastsReceived = 60;
 constexpr uint32_t kAllPacketsReceived = 80;
 constexpr uint32_t kAllPacketsSent = 81;
-enum WRAP { WRAP_PACKETS_SENT, WRAP_PACKETS_RECEIVED, WRAP_BYTES_RECEIVED, WRAP_BYTES_SENT };
+
+// The registers that count, and their places in VirtualCounterStarts. All but the last have one in
+// the adapter's CounterWraps, too.
+enum COUNTER {
+    PACKETS_SENT,
+    PACKETS_RECEIVED,
+    BYTES_RECEIVED,
+    BYTES_SENT,
+    MULTICASTS_RECEIVED,
+};
+constexpr uint32_t kCounterRegisters[] = {0x201C, 0x101C, 0x1020, 0x2020, 0x1034};
 
 constexpr BIT_FIELD kUseFlags = Bits(31, 24);
 constexpr uint32_t kMediaType = 5;
@@ -117,10 +122,24 @@ void TraceForcedType(uint32_t type, const char* function = __builtin_FUNCTION())
                   function, type);
 }
 
-void Refresh(VEK_ADAPTER_HANDLE handle, uint32_t counter, uint32_t offset, WRAP wrap) {
-    _VekLorvexVirtExtendCounter(&_VekLorvexInterface(handle)->Statistics.Counters[counter],
-                                _VekReadMacRegister32Value(handle, offset),
-                                &handle->VirtualFunction.CounterWraps[wrap]);
+uint32_t CountSinceReset(VEK_ADAPTER_HANDLE handle, COUNTER counter) {
+    return _VekReadMacRegister32Value(handle, kCounterRegisters[counter]) -
+           _VekLorvexInterface(handle)->VirtualCounterStarts[counter];
+}
+
+void Refresh(VEK_ADAPTER_HANDLE handle, uint32_t total, COUNTER counter) {
+    _VekLorvexVirtExtendCounter(&_VekLorvexInterface(handle)->Statistics.Counters[total],
+                                CountSinceReset(handle, counter),
+                                &handle->VirtualFunction.CounterWraps[counter]);
+}
+
+// They run on through the function's own reset, but a reset of the port clears them.
+void StartCounting(VEK_ADAPTER_HANDLE handle) {
+    VEK_LORVEX_ADAPTER_INTERFACE* lorvex = _VekLorvexInterface(handle);
+    lorvex->Statistics = {};
+    std::ranges::fill(handle->VirtualFunction.CounterWraps, 0);
+    for (size_t i = 0; i < std::size(kCounterRegisters); ++i)
+        lorvex->VirtualCounterStarts[i] = _VekReadMacRegister32Value(handle, kCounterRegisters[i]);
 }
 
 }  // namespace
@@ -181,10 +200,6 @@ bool _VekLorvexVirtInitHardware(VEK_ADAPTER_HANDLE handle) {
                       "Initialization skipped because NIC is already initialized.\n");
         return true;
     }
-    // A reset of the port has cleared the registers that these follow.
-    _VekLorvexInterface(handle)->Statistics = {};
-    std::ranges::fill(handle->VirtualFunction.CounterWraps, 0);
-
     lorvex_hw* hw = _VekLorvexHw(handle);
     VekDebugPrint(VEK_TRACE_START, "Reading MAC Address from shared code\n");
     // The hardware code's start makes the permanent address the current one.
@@ -197,6 +212,7 @@ bool _VekLorvexVirtInitHardware(VEK_ADAPTER_HANDLE handle) {
     (void)VekPushDebugPrintMaskIfEnabled(VEK_TRACE_START, VEK_TRACE_HARDWARE_CODE, &depth, 1);
     (void)lorvex_init_hw(hw);
     VekPopDebugPrintMaskIfEnabled(VEK_TRACE_START, depth);
+    StartCounting(handle);
     handle->HardwareInitialized = 1;
     return true;
 }
@@ -384,10 +400,8 @@ void _VekLorvexVirtExtendCounter(uint64_t* counter, uint32_t value, uint32_t* wr
 
 VEK_STATUS _VekLorvexVirtGetAdapterStatisticsEx(VEK_ADAPTER_HANDLE handle, uint8_t transmit,
                                                 uint8_t receive) {
-    if (transmit == 1) Refresh(handle, kAllPacketsSent, VF_PACKETS_SENT, WRAP_PACKETS_SENT);
-    if (receive == 1) {
-        Refresh(handle, kAllPacketsReceived, VF_PACKETS_RECEIVED, WRAP_PACKETS_RECEIVED);
-    }
+    if (transmit == 1) Refresh(handle, kAllPacketsSent, PACKETS_SENT);
+    if (receive == 1) Refresh(handle, kAllPacketsReceived, PACKETS_RECEIVED);
     return VEK_SUCCESS;
 }
 
@@ -402,10 +416,10 @@ VEK_STATUS _VekLorvexVirtGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* r
         (void)_VekLorvexVirtGetAdapterStatisticsEx(handle, 1, 1);
         counters[LORVEX_VF_PACKETS_SENT] = counters[kAllPacketsSent];
         counters[LORVEX_VF_PACKETS_RECEIVED] = counters[kAllPacketsReceived];
-        Refresh(handle, LORVEX_VF_ALL_BYTES_RECEIVED, VF_BYTES_RECEIVED, WRAP_BYTES_RECEIVED);
+        Refresh(handle, LORVEX_VF_ALL_BYTES_RECEIVED, BYTES_RECEIVED);
         counters[LORVEX_VF_BYTES_RECEIVED] = counters[LORVEX_VF_ALL_BYTES_RECEIVED];
-        Refresh(handle, LORVEX_VF_BYTES_SENT, VF_BYTES_SENT, WRAP_BYTES_SENT);
-        counters[kMulticastsReceived] = _VekReadMacRegister32Value(handle, VF_MULTICASTS_RECEIVED);
+        Refresh(handle, LORVEX_VF_BYTES_SENT, BYTES_SENT);
+        counters[kMulticastsReceived] = CountSinceReset(handle, MULTICASTS_RECEIVED);
     }
     if (record == nullptr) return VEK_INVALID_PARAMETER;
     if (size < sizeof statistics) return VEK_NOT_ENOUGH_SPACE;

@@ -208,6 +208,13 @@ TEST(LorvexVirtual, CarryTrafficAgainWhenTheyAreEnabledAgain) {
         ASSERT_EQ(VekGetAdapterStatistics(function, &statistics, sizeof statistics), VEK_SUCCESS);
         EXPECT_EQ(statistics.Counters[81], 0u);
 
+        LorvexEnableUnits(function);
+        ExpectDelivered(function, bench.Handle);
+        bench.ReleaseFunctions();
+        const VEK_ADAPTER_HANDLE next = bench.StartVirtual(1);
+        ASSERT_EQ(VekGetAdapterStatistics(next, &statistics, sizeof statistics), VEK_SUCCESS);
+        EXPECT_EQ(statistics.Counters[81], 0u) << "somebody else's";
+
         bench.ReleaseFunctions();
         ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 20, 0), VEK_SUCCESS);
         LorvexEnableUnits(bench.Handle);

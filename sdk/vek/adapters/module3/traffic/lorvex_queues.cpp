@@ -40,6 +40,12 @@ void ClearBitIfSet(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t bit) {
     if (value & bit) Put(handle, offset, value & ~bit);
 }
 
+void OpenFilter(VEK_ADAPTER_HANDLE handle) {
+    SetBits(handle, LORVEX_FILTER_CONTROL,
+            LORVEX_FILTER_BROADCAST | LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST |
+                LORVEX_FILTER_STORE_BAD);
+}
+
 void WriteRingPlace(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, uint32_t count,
                     uint32_t registers) {
     Put(handle, registers + LORVEX_RING_BASE_LOW, _VekLorvexLow(ring.ring_physical));
@@ -142,15 +148,16 @@ VEK_STATUS VekLorvexSetupTxDefaults(VEK_ADAPTER_HANDLE handle) {
     return VEK_SUCCESS;
 }
 
-// From here on the filter is the caller's: a queue that is set up later leaves it alone.
 VEK_STATUS VekLorvexSetupRxDefaults(VEK_ADAPTER_HANDLE handle) {
-    SetBits(handle, LORVEX_FILTER_CONTROL,
-            LORVEX_FILTER_BROADCAST | LORVEX_FILTER_ALL_UNICAST | LORVEX_FILTER_ALL_MULTICAST |
-                LORVEX_FILTER_STORE_BAD);
+    OpenFilter(handle);
     return _VekLorvexSetupReceiveBufferSize(handle, 0);
 }
 
 VEK_STATUS _VekLorvexSetupReceiveBufferSize(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    // A start for traffic has opened the filter, which is the caller's from then on.
+    const bool for_traffic = (handle->InitFlags & VEK_INIT_TRANSMIT_RECEIVE) != 0;
+    if (!for_traffic || _VekLorvexHw(handle)->adapter_stopped) OpenFilter(handle);
+
     const lorvex_queue_ring* ring = _VekLorvexRxRing(handle, queue);
     uint32_t value = _VekReadMacRegister32Value(handle, LORVEX_SRRCTL(queue));
     value = PutBits(value, LORVEX_SRRCTL_BUFFER_KB, _VekLorvexBufferKb());

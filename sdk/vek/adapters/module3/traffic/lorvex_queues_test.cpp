@@ -21,6 +21,7 @@ TEST(LorvexQueues, AReceiveRingIsProgrammedInThisOrder) {
     const lorvex_queue_ring ring = LorvexRxRecord(bench.Handle, 70);
     const REGISTER_WRITES expected = {
         {0xD1A8, 0x0200'0000},
+        {0x5080, 0x702},
         {0xD194, 0x1200'40D0},
         {0xF118, 0x1900'0000},
         {0xD180, _VekLorvexLow(ring.ring_physical)},

@@ -153,7 +153,7 @@ TEST(K30xFlash, APartThatHidesIsKnownByItsOpcodesOrByTrial) {
         const FLASH_BYTES before = bench.Flash(0, 8192);
         ASSERT_EQ(bench.Open(VEK_INIT_FLASH), VEK_SUCCESS);  // this alone allows no trial
         EXPECT_EQ(bench.Handle->Flash.FlashSize, c.valid ? c.size : 0);
-        EXPECT_TRUE(c.valid || bench.Flash(0, 8192) == before);
+        EXPECT_EQ(bench.Flash(0, 8192), before);
         bench.OpenAndDetect();
         EXPECT_EQ(bench.Handle->Flash.FlashId, c.id);
         EXPECT_EQ(bench.Handle->Flash.FlashSize, c.size);

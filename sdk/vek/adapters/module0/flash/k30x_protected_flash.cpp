@@ -194,6 +194,8 @@ void IdentifySharedFlash(VEK_ADAPTER_HANDLE handle, uint32_t* size, uint16_t* id
     VekDebugPrint(VEK_TRACE_INIT,
                   "Shared and protected flash. Reading configuration data from register set\n");
     (void)_VekK30xGetSharedFlashIdFromFlop(handle, size, id);
+    // The correction writes to the NVM, which an opening for the flash alone leaves as it is.
+    if ((handle->InitFlags & (VEK_INIT_SHADOW_RAM | VEK_INIT_TRANSMIT_RECEIVE)) == 0) return;
     EepromWordCount(handle);  // detects the EEPROM
     VekDebugPrint(VEK_TRACE_INIT, "Validating and correcting EEPROM checksum\n");
     (void)dovra_validate_nvm_checksum(_VekK30xHw(handle));

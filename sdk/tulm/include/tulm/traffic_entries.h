@@ -19,8 +19,10 @@
 TULM_TRAFFIC_TEST TulmTestTransmit;
 // With VerifyReceiveData it fails when no frame comes back. The first may take 200 ms. Random data
 // can be verified with one thread only. Without random sizes or the random pattern it may send one
-// packet over and over, whatever else asks for new ones. With Threads above 1 it goes on until it
-// is stopped. The segments of a packet are verified in lock-step only.
+// packet over and over, whatever else asks for new ones. Cluster adapters then make it a TCP packet
+// with random data, and leave that in PacketFormat. With Threads above 1 it goes on until it is
+// stopped. The segments of a packet are verified in lock-step only. VerifyPacketDataCrc is for this
+// test, where it needs VerifyReceiveData, too, and for TulmTestReceive.
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
 // Sends until it is stopped, on 10 GbE only. VekAllocateTxBlastResources makes the room for the
 // packets and comes first.

@@ -96,6 +96,7 @@ VEK_STATUS TulmTestLinkDisconnect(TULM_ADAPTER_NODE* adapter, bool prepare);
 // They clear *stop. Packets that failed their verification make the result
 // TULM_PACKET_VALIDATION_FAILED. TulmTestLoopback takes the mode from `settings`, without them the
 // adapter's default. 40 GbE adapters always send 5000 packets, and leave that in PacketsToSend.
+// Afterwards the port has the speeds of `settings`, or all of its own if it has none of them.
 TULM_LOOPBACK_TEST TulmTestLoopback;
 TULM_LOOPBACK_TEST TulmTestPhyLoopback;
 TULM_LOOPBACK_TEST TulmTestPcsPhyLoopback;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <tuple>
 
 #include "vek/link.h"
 #include "vek/packet_state.h"
@@ -19,7 +20,29 @@ VEK_LINK_SETTINGS ReadWithLoopback(const TULM_ADAPTER_NODE* adapter) {
     return settings;
 }
 
+bool AreSameLink(const VEK_LINK_SETTINGS& a, const VEK_LINK_SETTINGS& b) {
+    const auto fields = [](const VEK_LINK_SETTINGS& s) {
+        return std::tuple(s.AutoNegEnabled, s.AutoNegAdvertisedSpeedDuplex,
+                          s.AutoNegAdvertisedFlowControl, s.ForcedSpeedDuplex, s.LoopbackMode);
+    };
+    return fields(a) == fields(b);
+}
+
 }  // namespace
+
+void RestoreLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS settings) {
+    uint32_t own_speeds = 0;
+    (void)VekGetLinkCapabilities(adapter->VekHandle, &own_speeds);
+    const uint32_t speeds = settings.AutoNegEnabled != 0 ? settings.AutoNegAdvertisedSpeedDuplex
+                                                         : settings.ForcedSpeedDuplex;
+    const bool may_link = (speeds & own_speeds) != 0 || own_speeds == 0;  // 0: not known
+    if (may_link && VekResetLink(adapter->VekHandle, &settings, nullptr) != VEK_INVALID_PARAMETER) {
+        return;
+    }
+    settings.AutoNegEnabled = 1;
+    settings.AutoNegAdvertisedSpeedDuplex = settings.ForcedSpeedDuplex = own_speeds;
+    ApplyLinkSettings(adapter, &settings);
+}
 
 SAVED_DESCRIPTOR_TYPES::~SAVED_DESCRIPTOR_TYPES() {
     (void)VekSetTxDescriptorType(Handle, Transmit);
@@ -54,6 +77,5 @@ SAVED_LOOPBACK::SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter)
     : Adapter(adapter), Settings(ReadWithLoopback(adapter)) {}
 
 SAVED_LOOPBACK::~SAVED_LOOPBACK() {
-    if (ReadWithLoopback(Adapter).LoopbackMode != Settings.LoopbackMode)
-        ApplyLinkSettings(Adapter, &Settings);
+    if (!AreSameLink(ReadWithLoopback(Adapter), Settings)) RestoreLinkSettings(Adapter, Settings);
 }

@@ -22,6 +22,10 @@ inline void ApplyLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTING
     if (settings != nullptr) (void)VekResetLink(adapter->VekHandle, settings, nullptr);
 }
 
+// For the end of a test. With settings that name none of its speeds, a port would stay in the
+// test's loopback or without a link: then it gets all that it has.
+void RestoreLinkSettings(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS settings);
+
 // The link settings. Some ports keep the speed of a test even for the next program.
 struct SAVED_LINK_SETTINGS {
     explicit SAVED_LINK_SETTINGS(const TULM_ADAPTER_NODE* adapter)
@@ -77,8 +81,8 @@ struct SAVED_DESCRIPTION {
     const bool Tagged;
 };
 
-// The loopback that the port's link settings name. On most families it outlives a reset. After a
-// test that has left another, the whole settings come back, since it may have chosen a speed, too.
+// The link settings with the port's loopback, which on most families outlives a reset. They come
+// back after a test that has left others: with its speeds, the port might have no link.
 struct SAVED_LOOPBACK {
     explicit SAVED_LOOPBACK(const TULM_ADAPTER_NODE* adapter);
     ~SAVED_LOOPBACK();

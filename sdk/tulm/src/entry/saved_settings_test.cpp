@@ -4,7 +4,8 @@
 
 #include "engine/engine_fixture.h"
 #include "engine/stations.h"
-#include "tulm/tests.h"
+#include "tulm/feature_entries.h"
+#include "vek/link.h"
 
 namespace {
 
@@ -182,6 +183,36 @@ TEST(SavedSettings, APortThatWasInALoopbackIsThereAgain) {
         VEK_LINK_STATE state{};
         EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
         EXPECT_EQ(state.LoopbackMode, TULM_LOOPBACK_MAC);
+    }
+}
+
+// Whichever speeds a loopback was asked for with, or the port has refused before.
+TEST(SavedSettings, APortIsOnTheWireAgainAfterALoopbackWithSpeedsThatItLacks) {
+    for (const char* family : {"lorvex", "lorvex device=0x7100", "brenq", "jorsk"}) {
+        for (const uint32_t speeds : {0u, VEK_SPEED_100M_HALF}) {
+            SCOPED_TRACE(std::string(family) + " " + std::to_string(speeds));
+            ENGINE_BENCH bench(family);
+            const auto expect_wire = [&] {
+                VEK_LINK_STATE state{};
+                EXPECT_TRUE(bench.HasLink());
+                EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_SUCCESS);
+                EXPECT_EQ(state.LoopbackMode, TULM_LOOPBACK_NONE);
+            };
+            VEK_LINK_SETTINGS settings{};
+            settings.Size = sizeof settings;
+            settings.AutoNegEnabled = 1;
+            settings.AutoNegAdvertisedSpeedDuplex = speeds;
+            settings.LoopbackMode = bench.Adapter->DefaultLoopbackMode;
+            TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+            EXPECT_EQ(TulmTestLoopback(bench.Adapter, &parameters, &settings, 0, nullptr, nullptr),
+                      VEK_SUCCESS);
+            expect_wire();
+
+            settings.LoopbackMode = TULM_LOOPBACK_NONE;
+            if (VekResetLink(bench.Handle, &settings, nullptr) != VEK_INVALID_PARAMETER) continue;
+            EXPECT_EQ(TulmTestVlan(bench.Adapter, nullptr, nullptr), VEK_SUCCESS);
+            expect_wire();
+        }
     }
 }
 

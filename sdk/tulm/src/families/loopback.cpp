@@ -197,7 +197,7 @@ VEK_STATUS _TulmRunLoopbackOnce(const char* name, TULM_ADAPTER_NODE* adapter,
 
 void _TulmEndLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
     settings->LoopbackMode = TULM_LOOPBACK_NONE;
-    ApplyLinkSettings(adapter, settings);
+    RestoreLinkSettings(adapter, *settings);
     (void)VekStopAdapter(adapter->VekHandle);
 }
 

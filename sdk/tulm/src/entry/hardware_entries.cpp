@@ -23,6 +23,7 @@ VEK_STATUS ResetAndRunTest(TULM_ADAPTER_NODE* adapter, SLOT SLOTS::*slot,
 VEK_STATUS RunMemoryTest(TULM_ADAPTER_NODE* adapter, TULM_HARDWARE_TEST* SLOTS::*slot,
                          TULM_STOP_WORD* stop) {
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
     return CallTest(adapter, slot, STOP_WORD(stop));
 }
@@ -189,6 +190,7 @@ VEK_STATUS TulmTestLink(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
 VEK_STATUS TulmTestTdr(TULM_ADAPTER_NODE* adapter, char* text, TULM_STOP_WORD* stop) {
     const STOP_WORD word = ClearedStopWord(stop);
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     (void)VekResetAdapter(adapter->VekHandle);
     char own[TULM_TEST_TEXT_SIZE] = "";
     const VEK_STATUS status = RunTest(adapter, &SLOTS::TestTdr, GivenOr(text, own), word);
@@ -233,6 +235,8 @@ VEK_STATUS TulmTestKxb(TULM_ADAPTER_NODE* adapter) {
 }
 
 VEK_STATUS TulmTestCircuitBreaker(TULM_ADAPTER_NODE* adapter) {
+    if (adapter == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     return CallTest(adapter, &SLOTS::TestCircuitBreaker);
 }
 
@@ -286,6 +290,7 @@ VEK_STATUS TulmTestNvmAutoload(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop)
 VEK_STATUS TulmTestIov(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     if (adapter == nullptr || stop == nullptr) return VEK_INVALID_PARAMETER;
     const SAVED_LOOPBACK loopback(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     return CallTest(adapter, &SLOTS::TestIov, stop);
 }
 
@@ -335,7 +340,8 @@ bool TulmCheckMediaSelect(TULM_ADAPTER_NODE* adapter, uint32_t media) {
 
 VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                TULM_CABLE_QUALITY* quality) {
-    if (grade == nullptr) return VEK_INVALID_PARAMETER;
+    if (adapter == nullptr || grade == nullptr) return VEK_INVALID_PARAMETER;
+    const SAVED_OFFLOADS offloads(adapter);
     TULM_CABLE_QUALITY own{};
     return CallSlot(adapter, &SLOTS::GetCableQuality, grade, GivenOr(quality, &own));
 }

@@ -116,6 +116,7 @@ TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
         {"lorvex", TULM_TEST_RX_QUEUES, 0},  // it uses RSS
         {"dovra device=0x4740", TULM_TEST_EEE, VEK_CAPABILITY_RX_CHECKSUM},
         {"dovra device=0x47C0", TULM_TEST_DMAC, VEK_CAPABILITY_RX_CHECKSUM},
+        {"dovra device=0x46C0", TULM_TEST_TDR, VEK_CAPABILITY_RX_CHECKSUM},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.family) + " " + std::to_string(c.test));

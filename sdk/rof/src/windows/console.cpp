@@ -244,13 +244,13 @@ bool RofWasInterrupted() { return g_interrupted != 0; }
 void RofClearInterrupted() { g_interrupted = 0; }
 
 void RofClearScreen() {
+    BlankShadow();
     if (!g_console.WindowMode) return VekClearScreen();
     DWORD written = 0;
     FillConsoleOutputCharacterA(g_console.Output, ' ',
                                 g_console.BufferSize.X * g_console.BufferSize.Y, {0, 0}, &written);
     for (uint8_t row = 0; row < g_console.Rows; ++row) RofPutSpaces(row, 0, ROF_SCREEN_COLUMNS);
     (void)RofSetCursorPos(0, 0);
-    BlankShadow();
 }
 
 ROF_STATUS RofSetForeground(int32_t color) { return SetColor(&g_console.Foreground, color); }

@@ -271,9 +271,9 @@ ROF_STATUS RofSetCursorPos(uint8_t row, uint8_t column) {
 
 ROF_STATUS RofGetCursorPos(uint8_t* row, uint8_t* column) {
     if (row == nullptr || column == nullptr) return VEK_INVALID_PARAMETER;
-    if (!g_console.WindowMode) (void)FollowCursor();
-    *row = g_console.Row;
-    *column = g_console.Column;
+    const ROF_CURSOR cursor = RofGetCursor();
+    *row = cursor.Row;
+    *column = cursor.Column;
     return VEK_SUCCESS;
 }
 
@@ -287,7 +287,10 @@ void RofShowCursor(bool visible) {
 
 bool RofIsCursorVisible() { return g_console.CursorVisible; }
 
-ROF_CURSOR RofGetCursor() { return {g_console.Row, g_console.Column, g_console.CursorVisible}; }
+ROF_CURSOR RofGetCursor() {
+    if (!g_console.WindowMode) (void)FollowCursor();
+    return {g_console.Row, g_console.Column, g_console.CursorVisible};
+}
 
 void RofPutCursor(const ROF_CURSOR& cursor) {
     const uint8_t column = std::min<uint8_t>(cursor.Column, ROF_SCREEN_COLUMNS - 1);

@@ -69,10 +69,11 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     K20xOf(handle)->ReceiveUnitStarted = K20xOf(handle)->CommandUnitRunning = false;
 }
 
-// The PHY negotiates again, with the speeds that it advertised last; all else has ended.
+// The PHY negotiates again, with what it advertised last; all else has ended.
 void RestoreLinkSettings(VEK_ADAPTER_HANDLE handle) {
     const VEK_LINK_SETTINGS before = handle->LinkSettings;
     _VekK20xSetDefaultLinkSettings(handle, true);
+    handle->LinkSettings.AutoNegAdvertisedFlowControl = before.AutoNegAdvertisedFlowControl;
     if (before.AutoNegEnabled) {
         handle->LinkSettings.AutoNegAdvertisedSpeedDuplex = before.AutoNegAdvertisedSpeedDuplex;
     }

@@ -186,6 +186,34 @@ TEST(K20xDiagnostics, ALoopbackChangesTheCallersSettingsAndIsCounted) {
               std::tuple(20u, 3u, 4u));
 }
 
+TEST(K20xDiagnostics, APortKeepsItsSpeedAndFlowControlThroughALoopback) {
+    const struct {
+        const char* What;
+        VEK_LINK_SETTINGS Settings;
+        bool Reset;
+        uint16_t Control, Advertisement;  // of the PHY
+    } cases[] = {
+        {"forced", {32, 0, 0, 0, VEK_SPEED_100M, 0, 0, {}}, false, 0x2100, 0x01E1},
+        {"no speed", {32, 0, 0, 0, 0, 0, 0, {}}, false, 0x1000, 0x01E1},
+        {"flow control", {32, 1, 15, 3, 0xFFFF, 0, 0, {}}, true, 0x1000, 0x05E1},
+    };
+    for (const auto& c : cases) {
+        for (TULM_LOOPBACK_TEST* test : {TulmTestMacLoopback, TulmTestPhyLoopback}) {
+            SCOPED_TRACE(c.What);
+            LISTED_TESTS_BENCH bench("k20x");
+            VEK_LINK_SETTINGS settings = c.Settings;
+            EXPECT_EQ(VekResetLink(bench.Handle, &settings, nullptr), VEK_SUCCESS);
+            TULM_TXRX_PARAMETERS parameters = TestPackets(20);
+            parameters.DontResetAdapter = !c.Reset;
+            EXPECT_EQ(test(bench.Adapter, &parameters, nullptr, 0, nullptr, nullptr), VEK_SUCCESS);
+            uint16_t control = 0, advertisement = 0;
+            EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 0, &control), VEK_SUCCESS);
+            EXPECT_EQ(VekReadPhyRegister16(bench.Handle, 4, &advertisement), VEK_SUCCESS);
+            EXPECT_EQ(std::tuple(control, advertisement), std::tuple(c.Control, c.Advertisement));
+        }
+    }
+}
+
 TEST(K20xDiagnostics, TheSelfTestBeginsWithRevision8) {
     for (const auto& [revision, self_tests] : {std::pair{"7", 0}, {"8", 1}, {"9", 1}}) {
         LISTED_TESTS_BENCH bench(std::string("k20x revision=") + revision);

@@ -11,11 +11,13 @@ namespace {
 
 constexpr uint32_t kExternalAttempts = 3;
 
-// The link reset gets a copy, for on the fiber board it changes the settings.
-void RemoveLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings) {
+// The port gets back the forced speed that it had before a PHY loopback.
+void RemoveLoopback(const TULM_ADAPTER_NODE* adapter, VEK_LINK_SETTINGS* settings,
+                    uint32_t forced_speed) {
     settings->LoopbackMode = TULM_LOOPBACK_NONE;
-    VEK_LINK_SETTINGS copy = *settings;
-    ApplyLinkSettings(adapter, &copy);
+    VEK_LINK_SETTINGS own = *settings;
+    own.ForcedSpeedDuplex = forced_speed;
+    RestoreLinkSettings(adapter, own);
 }
 
 VEK_STATUS TestInternalLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
@@ -27,10 +29,11 @@ VEK_STATUS TestInternalLoopback(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS
         settings = &present;
     }
     settings->LoopbackMode = mode;
+    const uint32_t forced_speed = settings->ForcedSpeedDuplex;
     if (mode == TULM_LOOPBACK_PHY) settings->ForcedSpeedDuplex = TULM_ANY_FORCED_SPEED;
     const VEK_STATUS status =
         _TulmK20xLoopback(adapter, parameters, settings, data_length, data, stop);
-    RemoveLoopback(adapter, settings);
+    RemoveLoopback(adapter, settings, forced_speed);
     (void)VekStopAdapter(adapter->VekHandle);
     return status;
 }
@@ -104,7 +107,7 @@ VEK_STATUS _TulmK20xRunExternalLoopback(TULM_ADAPTER_NODE* adapter,
     const VEK_STATUS status =
         _TulmK20xLoopback(adapter, parameters, settings, data_length, data, stop);
     settings->AutoNegEnabled = 1;
-    RemoveLoopback(adapter, settings);
+    RemoveLoopback(adapter, settings, settings->ForcedSpeedDuplex);
     return status;
 }
 

@@ -553,7 +553,8 @@ VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 // Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
 // 1 and 10 GbE adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType
 // with 1. Switching five-tuple filters on resets a 10 GbE adapter: set addresses, promiscuous mode
-// and other filters afterwards.
+// and other filters afterwards. Receive-side coalescing holds TCP segments back until their queue
+// has a rate (VekSetQueueRate).
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output. The queues of the

@@ -259,6 +259,10 @@ bool _VekK30xInitHardware(VEK_ADAPTER_HANDLE handle) {
     VekDelayMilliseconds(kAfterResetMs);
 
     const K30X_EXTRA_TRACE trace(VEK_TRACE_START, VEK_TRACE_HARDWARE_CODE);
+    // This controller has a PHY on its fiber and SerDes links, too, and they are set up through it.
+    if (handle->MacType == K30X_K305 && _VekK30xGetMediaType(handle) != VEK_MEDIA_COPPER) {
+        (void)_VekK30xInitPhyParamsIfNeeded(handle);
+    }
     (void)dovra_init_hw(hw);
     if (hw->phy.id == VEK_PHY_ID_M88_DC0) (void)dovra_power_up_phy(hw);
     (void)_VekK30xSetReceiveUnit(handle, 0);

@@ -347,7 +347,8 @@ void FillNvmRecords(VEK_ADAPTER_HANDLE handle, TABLE* table) {
     table->WriteETrackId = _VekLorvexWriteETrackId;
     table->IsFlashModuleIdValid = _VekLorvexIsFlashModuleIdValid;
     handle->Extension->GetNvmImageParameter = _VekLorvexGetNvmImageParameter;
-    table->VerifyNvm = VekGenericVerifyNvm;
+    // Before the V344 a flash has no modules: without this slot the whole of it is compared.
+    if (handle->MacType >= VEK_MAC_V344) table->VerifyNvm = VekGenericVerifyNvm;
     table->VerifyNvmModule = _VekGenericVerifyNvmModule;
 }
 

@@ -140,6 +140,17 @@ TEST(LorvexFlashImages, FindsAModuleInAnImage) {
     }
 }
 
+TEST(LorvexFlashImages, AFlashWithoutModulesIsComparedWhole) {
+    for (const uint16_t device : {kLorvexV128, kLorvexV129}) {
+        SCOPED_TRACE(device);
+        LORVEX_STORAGE_BENCH bench(device);
+        BYTE_LIST image = bench.Flash();
+        EXPECT_EQ(Verify(bench, image), VEK_SUCCESS);
+        image.back() ^= 1;
+        EXPECT_EQ(Verify(bench, image), VEK_FLASH_IMAGE_BAD);
+    }
+}
+
 TEST(LorvexFlashImages, AV345TakesAnImageAndStaysItself) {
     const struct {
         uint16_t Device;

@@ -68,6 +68,21 @@ TEST(LorvexEepromRecords, ALanAddressGoesToItsPortAndItsCopies) {
     }
 }
 
+TEST(LorvexEepromRecords, EveryNewLanAddressCountsFromTheNextReset) {
+    for (const uint16_t device : kLorvexGenerations) {
+        SCOPED_TRACE(device);
+        LORVEX_OPEN_BENCH bench(device, kTrafficFlags | kStorageFlags);
+        for (BYTE_LIST address = kAddress; address[5] != 0x57; ++address[5]) {
+            ASSERT_EQ(VekWriteMacAddressToEeprom(bench.Handle, 0, address.data()), VEK_SUCCESS);
+            ASSERT_EQ(VekUpdateEepromChecksum(bench.Handle), VEK_SUCCESS);
+            ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
+            BYTE_LIST found(6);
+            EXPECT_EQ(VekReadAdapterMacAddress(bench.Handle, found.data()), VEK_SUCCESS);
+            EXPECT_EQ(found, address);
+        }
+    }
+}
+
 TEST(LorvexEepromRecords, AFailedStepOfAnAddressIsReported) {
     LORVEX_STORAGE_BENCH bench(kLorvexV345);
     bench.SetWords(1, {0x8000});

@@ -1,5 +1,7 @@
 #include "module3/hardware/lorvex_api.h"
 
+#include <algorithm>
+
 #include "module3/hardware/common/lorvex_pba.h"
 
 namespace {
@@ -13,7 +15,10 @@ lorvex_status Call(SLOT slot, ARGUMENTS... arguments) {
 
 lorvex_status lorvex_init_hw(lorvex_hw* hw) { return Call(hw->mac.ops.init_hw, hw); }
 
-lorvex_status lorvex_reset_hw(lorvex_hw* hw) { return Call(hw->mac.ops.reset_hw, hw); }
+lorvex_status lorvex_reset_hw(lorvex_hw* hw) {
+    std::ranges::fill(hw->mac.addr, 0);  // else it would override a new one from the NVM
+    return Call(hw->mac.ops.reset_hw, hw);
+}
 
 lorvex_status lorvex_start_hw(lorvex_hw* hw) { return Call(hw->mac.ops.start_hw, hw); }
 

@@ -60,6 +60,11 @@ TEST_P(SteeringTest, PassesOnAHealthyAdapterAndFailsOnABrokenOne) {
     }
     EXPECT_EQ(bench.Adapter->ThreadQueues, nullptr);
     EXPECT_EQ(int32_t{bench.Stop}, 0);
+    for (uint32_t entry = 1; entry < VekGetReceiveAddressCount(bench.Handle); ++entry) {
+        uint8_t other[6], taken = 0;
+        (void)VekReadReceiveAddress(bench.Handle, entry, other, nullptr, &taken);
+        EXPECT_EQ(taken, 0) << entry;
+    }
 
     if (test.Register == 0) return;
     bench.OnProgress([&] { ModelSetRegister(bench.Device, test.Register, test.Value); });

@@ -174,7 +174,7 @@ void FillOffloadAndFilterTests(VEK_MAC_TYPE index, TABLE* table) {
     table->TestIpSecWithTso = _TulmGenericTestIpSecWithTso;
     table->TestTimeSync = _TulmGenericTestTimeSync;
     table->TestRxFilters = _TulmGenericTestRxFilters;
-    table->SetupQuvixForTest = _TulmGenericSetupQuvixForTest;
+    table->SetupQuvixForTest = _TulmK30xSetupQuvixForTest;
     if (index <= K30X_K476) table->TestQuvix = _TulmGenericTestQuvix;
     table->TestDceArbiter = _TulmGenericTestDceArbiter;
     table->TestBcnRx = _TulmGenericTestBcnRx;

@@ -5,6 +5,7 @@
 
 #include "engine/receive_checks.h"
 #include "engine/test_steps.h"
+#include "generic/quvix.h"
 #include "module0/diagnostics/k30x_diagnostics.h"
 #include "vek/device.h"
 #include "vek/registers.h"
@@ -125,4 +126,18 @@ VEK_STATUS _TulmK30xSetupFiveTupleFilters(TULM_ADAPTER_NODE* adapter,
     }
     configuration->ClearFirst = 1;
     return VekSetFiveTupleFilterConfiguration(adapter->VekHandle, configuration, 1);
+}
+
+VEK_STATUS _TulmK30xSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses,
+                                      uint32_t* pools, uint32_t* queues_per_pool, uint8_t* spread,
+                                      bool enable) {
+    const VEK_STATUS status =
+        _TulmGenericSetupQuvixForTest(adapter, addresses, pools, queues_per_pool, spread, enable);
+    if (enable && status == VEK_SUCCESS) return status;
+    // Else the port would take frames for other stations until the next reset.
+    constexpr uint8_t kNoAddress[6] = {};
+    const uint32_t count = VekGetReceiveAddressCount(adapter->VekHandle);
+    for (uint32_t entry = 1; entry < count; ++entry)
+        (void)VekWriteReceiveAddressEntry(adapter->VekHandle, kNoAddress, entry);
+    return status;
 }

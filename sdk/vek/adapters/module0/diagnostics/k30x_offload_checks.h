@@ -13,3 +13,7 @@ VEK_STATUS _TulmK30xCheckSctpCrcOffload(TULM_ADAPTER_NODE* adapter, const uint32
 // `configuration` has a zeroed entry for each filter of the adapter.
 VEK_STATUS _TulmK30xSetupFiveTupleFilters(TULM_ADAPTER_NODE* adapter,
                                           VEK_FIVE_TUPLE_CONFIGURATION* configuration);
+// The generic set-up, after which the port has no receive address but its own.
+VEK_STATUS _TulmK30xSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses,
+                                      uint32_t* pools, uint32_t* queues_per_pool, uint8_t* spread,
+                                      bool enable);

@@ -125,6 +125,9 @@ TEST(IovTest, LeavesAPortThatPassesTheNextTests) {
     for (const uint32_t test :
          {TULM_TEST_IOV, TULM_TEST_IOV, TULM_TEST_WAKE_UP_FILTERS, TULM_TEST_QUVIX}) {
         EXPECT_EQ(bench.Run(test), VEK_SUCCESS) << test;
+        uint8_t other[6], taken = 0;
+        EXPECT_EQ(VekReadReceiveAddress(bench.Handle, 1, other, nullptr, &taken), VEK_SUCCESS);
+        EXPECT_EQ(taken, 0);
     }
 }
 

@@ -20,7 +20,6 @@
 #include "generic/sctp_crc.h"
 #include "generic/time_stamps.h"
 #include "generic/tunnels.h"
-#include "generic/virtual_functions.h"
 #include "generic/vlan.h"
 #include "generic/wake_up.h"
 #include "module3/diagnostics/lorvex_cable_quality.h"
@@ -275,7 +274,7 @@ void FillByMacType(VEK_MAC_TYPE type, TULM_DIAGNOSTICS_FUNCTION_TABLE* table) {
         table->TestDceArbiter = _TulmLorvexTestDceArbiter;
         table->TestMultipleRxQueues = _TulmLorvexTestMultipleRxQueues;
         table->TestLinkSec = _TulmGenericTestLinkSec;
-        table->TestIov = _TulmGenericTestIov;
+        table->TestIov = _TulmLorvexTestIov;
         table->TestIpSec = _TulmGenericTestIpSec;
         table->TestIpSecWithTso = _TulmGenericTestIpSecWithTso;
         table->TestTimeSync = _TulmGenericTestTimeSync;

@@ -6,6 +6,7 @@
 #include "generic/loopback_steps.h"
 #include "generic/quvix.h"
 #include "generic/rss_cases.h"
+#include "generic/virtual_functions.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
 
@@ -261,5 +262,12 @@ VEK_STATUS _TulmLorvexSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* ad
 VEK_STATUS _TulmLorvexTestRxFilters(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
     const VEK_STATUS status = _TulmGenericTestRxFilters(adapter, stop);
     KeepOwnAddressOnly(adapter);
+    return status;
+}
+
+VEK_STATUS _TulmLorvexTestIov(TULM_ADAPTER_NODE* adapter, TULM_STOP_WORD* stop) {
+    const VEK_STATUS status = _TulmGenericTestIov(adapter, stop);
+    // Those of the virtual functions outlive them. A port that has none was not touched.
+    if (VekGetNumOfSupportedVfs(adapter->VekHandle) != 0) KeepOwnAddressOnly(adapter);
     return status;
 }

@@ -11,11 +11,12 @@ TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueuesV128;
 // From the V129 on: every pool has two queues, between which the hash chooses.
 TULM_FEATURE_TEST _TulmLorvexTestMultipleRxQueues;
 
-// The generic set-up and test, after which the port has no receive address but its own.
+// The generic set-up and tests, after which the port has no receive address but its own.
 VEK_STATUS _TulmLorvexSetupQuvixForTest(TULM_ADAPTER_NODE* adapter, uint32_t* addresses,
                                         uint32_t* pools, uint32_t* queues_per_pool, uint8_t* spread,
                                         bool enable);
 TULM_HARDWARE_TEST _TulmLorvexTestRxFilters;
+TULM_HARDWARE_TEST _TulmLorvexTestIov;
 
 // From the V129 on: class c arrives on queue 16 c.
 TULM_FEATURE_TEST _TulmLorvexTestDceArbiter;

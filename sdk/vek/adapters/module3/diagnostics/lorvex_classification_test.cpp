@@ -80,6 +80,15 @@ TEST(LorvexClassification, NothingIsSoughtBelowTheFirstQueue) {
     EXPECT_EQ(trace.Count("receive timed out"), 1u);
 }
 
+TEST(LorvexClassification, TheQueueTestLeavesRssAtWorkThatWasOn) {
+    constexpr uint32_t kQueueMode = 0x5818;
+    LORVEX_DIAGNOSTICS_BENCH bench(kLorvexV129);
+    ASSERT_EQ(VekSetChecksumOffload(bench.Handle, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+    const uint32_t before = ModelRegister(bench.Device, kQueueMode);
+    EXPECT_EQ(bench.Run(TULM_TEST_RX_QUEUES), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, kQueueMode), before);
+}
+
 uint32_t RssQueues(VEK_ADAPTER_HANDLE handle) {
     uint32_t queues = 0, entries = 0;
     (void)VekGetRssHwSpecs(handle, &queues, &entries);

@@ -212,7 +212,7 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 // ---- PHY and I2C
 
 // All ones without a PHY; 10 and 40 GbE adapters give 0. Neither this nor the ID is known of a ZWB1
-// that is not open exclusively for traffic.
+// that is not open exclusively.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
 // First-generation 10 GbE adapters give 0.

@@ -30,6 +30,7 @@ TEST(K30xLink, EachMediaHasItsSpeeds) {
         {VEK_DEVICE_K305B_F1, "", VEK_MEDIA_FIBER, 0x20, 0x20, 0x20},
         {VEK_DEVICE_K361_S1, "", VEK_MEDIA_SERDES, 0x20, 0x20, 0x20},
         {VEK_DEVICE_QXV8_T1, "phy=0x00154210", VEK_MEDIA_COPPER, 0x0F, 0x2F, 0x8},
+        {VEK_DEVICE_ZWBD_T1, "", VEK_MEDIA_COPPER, 0x2F, 0x2F, 0x20},
         {VEK_DEVICE_K475_G1, "", VEK_MEDIA_COPPER, 0x2F, 0x2F, 0x20},
         {VEK_DEVICE_K476_K1, "", VEK_MEDIA_SERDES, 0x20, 0x20, 0x20},
         {VEK_DEVICE_K476_K2, "", VEK_MEDIA_SERDES, 0x400, 0x8, 0x400},
@@ -50,10 +51,13 @@ TEST(K30xLink, EachMediaHasItsSpeeds) {
         EXPECT_EQ(state.LinkSpeedDuplex, c.speed);
 
         // Nothing but the start identifies the PHY of an adapter that is not open for traffic.
-        ASSERT_EQ(bench.Open(VEK_INIT_SHADOW_RAM | VEK_INIT_FLASH), VEK_SUCCESS);
-        ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
-        for (int looks = 0; looks < 2; ++looks) SettledState(bench.Handle);
-        EXPECT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
+        for (const VEK_INIT_FLAGS flags :
+             {VEK_INIT_SHADOW_RAM | VEK_INIT_FLASH, VEK_INIT_EXCLUSIVE}) {
+            ASSERT_EQ(bench.Open(flags), VEK_SUCCESS);
+            ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);
+            for (int looks = 0; looks < 2; ++looks) SettledState(bench.Handle);
+            EXPECT_EQ(SettledState(bench.Handle).LinkEstablished, 1);
+        }
     }
 }
 

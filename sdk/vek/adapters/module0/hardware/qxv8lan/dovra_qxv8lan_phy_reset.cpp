@@ -398,6 +398,7 @@ dovra_status dovra_get_cfg_done_qxv8lan(dovra_hw* hw) {
         return !has_nvm && hw->phy.type == dovra_phy_ovq3 ? dovra_phy_init_script_ovq3(hw)
                                                           : DOVRA_SUCCESS;
     }
+    if (hw->nvm.type == dovra_nvm_unknown) return DOVRA_SUCCESS;  // it has not been set up
     uint32_t bank = 0;
     if (dovra_valid_nvm_bank_detect_qxv8lan(hw, &bank) == DOVRA_SUCCESS) return DOVRA_SUCCESS;
     return dovra_fail(DOVRA_FAIL_CONFIG, "EEPROM not present");

@@ -159,6 +159,7 @@ TEST(K20xDiagnostics, APlugIsTestedAtTheForcedSpeed) {
         EXPECT_EQ(bench.Run(TULM_TEST_EXTERNAL_LOOPBACK), VEK_SUCCESS);
         EXPECT_EQ(seen & 0x7100, control);
         EXPECT_EQ(bench.Counts(), "500 500 500 0");
+        EXPECT_EQ(K20xModelSetUp(bench.Device).Configuration[19] & 0x40, 0) << "full duplex";
     }
 }
 

@@ -107,7 +107,10 @@ VEK_STATUS _TulmK20xRunExternalLoopback(TULM_ADAPTER_NODE* adapter,
     const VEK_STATUS status =
         _TulmK20xLoopback(adapter, parameters, settings, data_length, data, stop);
     settings->AutoNegEnabled = 1;
+    // The controller gets its duplex mode and flow control back only while this unit is on.
+    (void)VekSetTransmitUnit(adapter->VekHandle, 1);
     RemoveLoopback(adapter, settings, settings->ForcedSpeedDuplex);
+    (void)VekSetTransmitUnit(adapter->VekHandle, 0);
     return status;
 }
 

@@ -117,12 +117,14 @@ TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
         {"dovra device=0x4740", TULM_TEST_EEE, VEK_CAPABILITY_RX_CHECKSUM},
         {"dovra device=0x47C0", TULM_TEST_DMAC, VEK_CAPABILITY_RX_CHECKSUM},
         {"dovra device=0x46C0", TULM_TEST_TDR, VEK_CAPABILITY_RX_CHECKSUM},
+        {"dovra device=0x4740", TULM_TEST_EXTERNAL_LOOPBACK, VEK_CAPABILITY_RSS},
     };
+    const TULM_EXTERNAL_LOOPBACK_COUNTS counts = {100, 100, 100, 0, 0, 0};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.family) + " " + std::to_string(c.test));
         ENGINE_BENCH bench(c.family, 1, "", kTrafficFlags | VEK_INIT_VSI_LOOPBACK);
         EXPECT_EQ(VekSetChecksumOffload(bench.Handle, c.found), VEK_SUCCESS);
-        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, c.test, &bench.Stop, nullptr,
+        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, c.test, &bench.Stop, &counts,
                                             nullptr),
                   VEK_SUCCESS);
         EXPECT_EQ(VekGetEnabledOffloads(bench.Handle), c.found);

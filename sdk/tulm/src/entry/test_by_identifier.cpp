@@ -156,6 +156,7 @@ VEK_STATUS RunExternalLoopback(TULM_ADAPTER_NODE* adapter, const void* counts, c
     if (adapter == nullptr) return VEK_INVALID_PARAMETER;
     if (counts == nullptr) return _TulmMakeStatus(TULM_LOOPBACK_FAILED);
     const SAVED_DESCRIPTION description(adapter);
+    const SAVED_OFFLOADS offloads(adapter);
     char own[TULM_TEST_TEXT_SIZE] = "";
     return CallTest(adapter, &SLOTS::TestExternalLoopback,
                     static_cast<const TULM_EXTERNAL_LOOPBACK_COUNTS*>(counts), GivenOr(text, own),

@@ -127,9 +127,13 @@ VEK_STATUS TestKinds(TULM_ADAPTER_NODE* adapter) {
         if (status != VEK_SUCCESS) result = status;
     }
     // The first of a table's entries is the adapter's own address, which 1 GbE takes from there at
-    // the next reset. Without a table this would add a filter.
+    // the next reset. With the others the port would take frames for them until then. Without a
+    // table this would add filters.
     if (VekGetReceiveAddressCount(adapter->VekHandle) != 0) {
+        constexpr uint8_t kNoAddress[6] = {};
         (void)VekWriteReceiveAddress(adapter->VekHandle, 0, adapter->MacAddress);
+        for (uint32_t entry = 1; entry < CountFilters(adapter->VekHandle); ++entry)
+            (void)VekWriteReceiveAddress(adapter->VekHandle, entry, kNoAddress);
     }
     return result;
 }

@@ -66,6 +66,7 @@ constexpr FEATURE_TEST kTests[] = {
     {"Rss", "brenq", TULM_TEST_RSS, 512},
     {"RxFilters", "brenq", TULM_TEST_RX_FILTERS, 0},
     {"RxFiltersOfK369", "dovra device=0x45C0", TULM_TEST_RX_FILTERS, 0},  // has five
+    {"RxFiltersOfK302", "dovra device=0x4040", TULM_TEST_RX_FILTERS, 0},
     {"SctpTx", "brenq", TULM_TEST_SCTP_TX_CRC, 100},
     {"SctpRx", "brenq", TULM_TEST_SCTP_RX_CRC, 200},
     {"NvgreFiltering", "brenq", TULM_TEST_NVGRE_FILTERING, 500},
@@ -110,6 +111,9 @@ TEST_P(OffloadOrFilterTest, PassesOnAHealthyAdapterAndLeavesItStopped) {
     EXPECT_TRUE(_VekIsAdapterStopped(bench.Handle));
     EXPECT_EQ(VekGetEnabledOffloads(bench.Handle) & ~kOffloadsAfterReset, 0u);
     EXPECT_EQ(TulmIsTestInProgress(bench.Adapter), TULM_STATE_IDLE);
+    std::vector<uint8_t> other(6);
+    (void)VekReadReceiveAddress(bench.Handle, 1, other.data(), nullptr, nullptr);
+    EXPECT_EQ(other, std::vector<uint8_t>(6));
     ASSERT_EQ(VekResetAdapter(bench.Handle), VEK_SUCCESS);
     EXPECT_EQ(bench.Address(), own);
 }

@@ -40,6 +40,8 @@ TEST(K30xSteering, RssDealsFlowsOutByThePublishedHash) {
         EXPECT_EQ(bench.Handle->LastReceiveHash, 0x323E'8FC2u);
         EXPECT_EQ(flags >> 23, 2u);
 
+        for (const uint8_t on : {1, 0}) ASSERT_EQ(VekSetQuvixMode(bench.Handle, on), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(17, 50)), 2 % queues);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(17, 50)), 0u);
     }

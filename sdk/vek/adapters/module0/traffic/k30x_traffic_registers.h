@@ -53,5 +53,6 @@ constexpr uint32_t K30X_RFCTL_EXTENDED = 0x8000;  // descriptors, on MAC index 2
 constexpr uint32_t K30X_MRQC = 0x5818;  // how frames are dealt out to the receive queues
 constexpr BIT_FIELD K30X_MRQC_MODE = Bits(2, 0);
 constexpr BIT_FIELD K30X_MRQC_SHORT_MODE = Bits(1, 0);
+constexpr uint32_t K30X_MRQC_RSS = 2;
 constexpr uint32_t K30X_MRQC_POOLS = 3;
 constexpr uint32_t K30X_MRQC_POOLS_OF_QXV10 = 2;

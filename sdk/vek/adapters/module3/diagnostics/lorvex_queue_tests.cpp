@@ -246,7 +246,7 @@ VEK_STATUS _TulmLorvexTestMultipleRxQueues(TULM_ADAPTER_NODE* adapter,
         (void)VekStopAdapter(handle);
     }
     LeavePools(adapter);
-    (void)VekSetChecksumOffload(handle, 0);  // RSS has ended with the pools, but still counts as on
+    (void)VekSetChecksumOffload(handle, 0);  // RSS that was on is set up anew, without pools
     (void)VekSetMultipleRxQueueConfiguration(handle, &before);  // RSS has all its queues again
     return _TulmMakeStatus(status);
 }

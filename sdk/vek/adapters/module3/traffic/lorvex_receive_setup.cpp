@@ -16,6 +16,7 @@ constexpr BIT_FIELD ADDRESS_POOL_OF_V128 = Bits(21, 18);
 
 constexpr uint32_t QUEUE_MODE = 0x5818;
 constexpr BIT_FIELD QUEUE_MODE_KIND = Bits(3, 0);
+constexpr uint32_t MODE_RSS = 0x1;
 constexpr uint32_t MODE_POOLS = 0x8;
 constexpr uint32_t MODE_POOLS_OF_FOUR = 0xA;  // these two with hashing
 constexpr uint32_t MODE_POOLS_OF_TWO = 0xB;
@@ -69,15 +70,16 @@ uint32_t PoolMode(uint32_t hash_queues) {
 }
 
 // The lower bits of a mode with hashing would be another mode by themselves.
-uint32_t WithoutPools(uint32_t mode) {
+uint32_t WithoutPools(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     const uint32_t kind = GetBits(mode, QUEUE_MODE_KIND);
     const bool hashes = kind == MODE_POOLS_OF_FOUR || kind == MODE_POOLS_OF_TWO;
-    return hashes ? PutBits(mode, QUEUE_MODE_KIND, 0) : mode & ~MODE_POOLS;
+    const uint32_t rss = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? MODE_RSS : 0;
+    return hashes ? PutBits(mode, QUEUE_MODE_KIND, rss) : mode & ~MODE_POOLS;
 }
 
 void SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    Put(handle, QUEUE_MODE, on ? mode | PoolMode(HashQueues(handle)) : WithoutPools(mode));
+    Put(handle, QUEUE_MODE, on ? mode | PoolMode(HashQueues(handle)) : WithoutPools(handle, mode));
     Put(handle, POOL_CONTROL, on ? POOLS_ON : 0);
     PutPools(handle, RECEIVING_POOLS, on ? UINT64_MAX : 0);
 }

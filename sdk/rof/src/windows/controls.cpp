@@ -236,10 +236,16 @@ ROF_EDIT_RESULT RofRunEditField(ROF_CONTROL* control) {
     char before[ROF_TEXT_SIZE];
     memcpy(before, control->Text, sizeof before);
 
-    (void)RofSetCursorPos(control->Row, control->Column);
-    const ROF_EDIT_RESULT result =
-        RofEditLine(control->Text, control->Width, editor->CharacterClass, EditOptions(control),
-                    editor->ArrowsStay);
+    const uint32_t options = EditOptions(control);
+    size_t column = control->Column;
+    // In plain mode the line editor leaves the cursor where it finds it.
+    if (!RofIsWindowMode() && (options & ROF_EDIT_OPTION_AT_END) != 0) {
+        column += std::min<size_t>(strlen(control->Text), control->Width);
+        column = std::min<size_t>(column, ROF_SCREEN_COLUMNS - 1);
+    }
+    (void)RofSetCursorPos(control->Row, column);
+    const ROF_EDIT_RESULT result = RofEditLine(control->Text, control->Width,
+                                               editor->CharacterClass, options, editor->ArrowsStay);
     if (strcmp(before, control->Text) != 0) control->Modified = true;
     return result;
 }

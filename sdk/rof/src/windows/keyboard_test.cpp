@@ -147,8 +147,10 @@ TEST_F(Keyboard, EditsALine) {
 
 TEST_F(Keyboard, EditsWhatPlainModeHasPrinted) {
     ASSERT_EQ(RofInitConsole(false, false), VEK_SUCCESS);
+    (void)RofSetScreenRows(false);
     char text[] = "abc";
-    console.Press("\bd\r");
+    (void)RofPrintAt(5, 0, "%s", text);
+    console.Then([&] { EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{5, 3})); }).Press("\bd\r");
     EXPECT_EQ(CONSOLE::PrintedBy([&] {
                   (void)RofEditLine(text, 3, ROF_CLASS_ANY, ROF_EDIT_OPTION_AT_END, false);
               }),

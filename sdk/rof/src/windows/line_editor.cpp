@@ -168,7 +168,7 @@ ROF_EDIT_RESULT RofEditLine(char* text, uint8_t width, int32_t character_class, 
     const bool cursor_was_visible = RofIsCursorVisible();
     if ((options & ROF_EDIT_OPTION_AT_END) != 0) {
         line.Position = line.Length;
-        MoveCursor(line.Start, line.Length);  // without rows it is there already
+        if (RofIsWindowMode()) MoveCursor(line.Start, line.Length);  // else it is there already
     }
     if (RofIsWindowMode()) {
         RofShowCursor(true);

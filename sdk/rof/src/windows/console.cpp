@@ -357,9 +357,9 @@ ROF_STATUS RofRestoreScreen(const ROF_SCREEN_CELL* screen) {
     if (screen == nullptr) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_CURSOR cursor;
     for (int row = g_console.Rows - 1; row >= 0; --row) {
-        // In plain mode lines wrap, so that writing the last cell may scroll the screen.
-        const bool may_scroll = !g_console.WindowMode && row == g_console.Rows - 1;
-        for (int column = 0; column < ROF_SCREEN_COLUMNS - (may_scroll ? 1 : 0); ++column) {
+        // In plain mode lines wrap, so that writing the buffer's last cell would scroll it.
+        const bool scrolls = !g_console.WindowMode && row == g_console.BufferSize.Y - 1;
+        for (int column = 0; column < ROF_SCREEN_COLUMNS - (scrolls ? 1 : 0); ++column) {
             const ROF_SCREEN_CELL& cell = screen[row * ROF_SCREEN_COLUMNS + column];
             const char text[] = {cell.Character, '\0'};
             RofUseColors(cell.Foreground, cell.Background);

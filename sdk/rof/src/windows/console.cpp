@@ -23,7 +23,7 @@ constexpr int kSignals[] = {SIGINT, SIGABRT, SIGBREAK};
 struct CONSOLE_STATE {
     bool WindowMode = true;
     uint8_t Rows = 0;
-    uint8_t Row = 0;
+    int16_t Row = 0;  // in plain mode perhaps below the screen
     uint8_t Column = 0;
     bool CursorVisible = true;
     int32_t Foreground = 0;
@@ -47,6 +47,9 @@ volatile std::sig_atomic_t g_interrupted;
 void BlankShadow() {
     std::ranges::fill(g_shadow, ROF_SCREEN_CELL{g_console.Foreground, g_console.Background, ' '});
 }
+
+// What lies below the largest screen counts as its last row.
+uint8_t ScreenRow(int16_t row) { return std::min<int>(row, ROF_MAX_SCREEN_ROWS - 1); }
 
 void GiveLooksBack() {
     RofUseColors(g_console.FirstForeground, g_console.FirstBackground);
@@ -130,7 +133,7 @@ bool FollowCursor() {
     CONSOLE_SCREEN_BUFFER_INFO buffer = {};
     if (!GetConsoleScreenBufferInfo(g_console.Output, &buffer)) return false;
     const COORD& cursor = buffer.dwCursorPosition;
-    g_console.Row = std::min<int>(cursor.Y, ROF_MAX_SCREEN_ROWS - 1);
+    g_console.Row = cursor.Y;
     g_console.Column = std::min<int>(cursor.X, ROF_SCREEN_COLUMNS);
     return true;
 }
@@ -157,7 +160,7 @@ void Write(const char* text) {
     const DWORD length = std::min<size_t>(strlen(text), ROF_SCREEN_COLUMNS - g_console.Column);
     DWORD written = 0;
     WriteConsoleA(g_console.Output, text, length, &written, nullptr);
-    ROF_SCREEN_CELL* row = &g_shadow[g_console.Row * ROF_SCREEN_COLUMNS];
+    ROF_SCREEN_CELL* row = &g_shadow[ScreenRow(g_console.Row) * ROF_SCREEN_COLUMNS];
     for (DWORD i = 0; i < length; ++i) {
         row[g_console.Column++] = {g_console.Foreground, g_console.Background, text[i]};
     }
@@ -272,7 +275,7 @@ ROF_STATUS RofSetCursorPos(uint8_t row, uint8_t column) {
 ROF_STATUS RofGetCursorPos(uint8_t* row, uint8_t* column) {
     if (row == nullptr || column == nullptr) return VEK_INVALID_PARAMETER;
     const ROF_CURSOR cursor = RofGetCursor();
-    *row = cursor.Row;
+    *row = ScreenRow(cursor.Row);
     *column = cursor.Column;
     return VEK_SUCCESS;
 }
@@ -294,7 +297,12 @@ ROF_CURSOR RofGetCursor() {
 
 void RofPutCursor(const ROF_CURSOR& cursor) {
     const uint8_t column = std::min<uint8_t>(cursor.Column, ROF_SCREEN_COLUMNS - 1);
-    if (RofSetCursorPos(cursor.Row, column) == VEK_SUCCESS) g_console.Column = cursor.Column;
+    if (cursor.Row < g_console.Rows) {
+        (void)RofSetCursorPos(cursor.Row, column);
+        g_console.Column = cursor.Column;
+    } else if (!g_console.WindowMode && g_console.Rows != 0) {
+        SetConsoleCursorPosition(g_console.Output, {column, cursor.Row});
+    }
     RofShowCursor(cursor.Visible);
 }
 

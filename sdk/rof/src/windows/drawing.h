@@ -15,7 +15,7 @@ void RofPutSpaces(int32_t row, int32_t column, int32_t count);
 void RofPutCutText(int32_t row, int32_t column, int32_t width, const char* text);
 
 struct ROF_CURSOR {
-    uint8_t Row;
+    int16_t Row;     // in plain mode perhaps below the screen
     uint8_t Column;  // 80 behind a text that reached the edge
     bool Visible;
 };

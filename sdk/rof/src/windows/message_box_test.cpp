@@ -167,6 +167,30 @@ TEST_F(Box, SurvivesAnyKeysAndTexts) {
     }
 }
 
+TEST(PlainBox, LeavesAScreenWithRowsAsItWas) {
+    for (const bool fifty_rows : {false, true}) {
+        SCOPED_TRACE(fifty_rows);
+        const COMPUTER computer;
+        CONSOLE console(CONSOLE::PLAIN);
+        (void)RofSetScreenRows(fifty_rows);
+        (void)RofPrintAt(RofGetScreenRows() - 1, 0, "%s", std::string(79, 'x').c_str());
+        (void)RofPrintAt(24, 79, "x");
+        for (int i = 0; i < 5; ++i) RofPrint("\n");  // with 25 rows the cursor is below them
+        const std::string before = console.Snapshot();
+        console.Then([&] { EXPECT_EQ(console.Cursor().Column, console.Find("1F").Column + 2); });
+        console.Press(kEnter + kEnter);
+        (void)CONSOLE::PrintedBy([] { RofInputBox("Value", "1F", ROF_INPUT_TEXT, 0); });
+        EXPECT_EQ(console.Snapshot(), before);
+
+        ROF_SCREEN_CELL screen[ROF_SCREEN_CELLS];
+        const std::string text = console.Screen();
+        (void)RofSaveScreen(screen);
+        RofClearScreen();
+        (void)RofRestoreScreen(screen);
+        EXPECT_EQ(console.Screen(), text);
+    }
+}
+
 TEST(PlainBox, PrintsItsTextAndCancels) {
     const COMPUTER computer;
     CONSOLE console(CONSOLE::PLAIN);

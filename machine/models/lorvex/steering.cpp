@@ -43,6 +43,9 @@ constexpr uint32_t MODE_CLASSES = Bit(1);  // without pools
 constexpr uint32_t MODE_RSS = Bit(0);
 constexpr uint32_t MODE_POOLS_OF_FOUR = 0xA;  // with RSS
 
+constexpr uint32_t POOL_SPLIT(uint32_t pool) { return (pool < 16 ? 0x5480 : 0xEA00) + 4 * pool; }
+constexpr BITS POOL_SPLIT_QUEUES = {31, 29};  // over which the pool hashes; 0: it does not
+
 constexpr uint32_t REDIRECTION_TABLE = 0x5C00;
 constexpr uint32_t RSS_KEY = 0x5C80;
 
@@ -153,8 +156,10 @@ uint32_t QueueFor(FUNCTION& function, const ARRIVAL& arrival, uint32_t pool, RSS
         const bool classes = Cell(function, CLASS_CONTROL_OF_V128) & CLASSES_OF_V128_ON;
         return (classes ? 8 * priority : 0) + (HasPools(function) ? pool : spread);
     }
-    if (HasPools(function))
-        return pool * QueuesPerPool(function) + spread % QueuesPerPool(function);
+    if (HasPools(function)) {
+        const uint32_t queues = POOL_SPLIT_QUEUES.Of(Cell(function, POOL_SPLIT(pool)).load());
+        return pool * QueuesPerPool(function) + (queues != 0 ? spread % queues : 0);
+    }
     if (!(Cell(function, QUEUE_MODE) & MODE_CLASSES)) return spread;
     return 16 * (Cell(function, CLASS_OF_PRIORITY) >> 3 * priority & 7) + spread;
 }

@@ -29,6 +29,7 @@ constexpr BIT_FIELD IOV_ROUTING_STRIDE = Bits(31, 16);
 constexpr BIT_FIELD IOV_ROUTING_FIRST = Bits(15, 0);
 
 constexpr uint32_t QUEUE_MODE = 0x5818;
+constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;    // turns pools of four queues into pools of two
 constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;  // in QUEUE_MODE and TX_QUEUE_MODE
 constexpr uint32_t TX_QUEUE_MODE = 0x8120;
 constexpr uint32_t TX_QUEUE_MODE_KEPT = 0xF;
@@ -104,7 +105,8 @@ void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uin
 void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
     if ((mode & POOLS_OF_FOUR_QUEUES) == POOLS_OF_FOUR_QUEUES) return;
-    (void)VekWriteMacRegister32(handle, QUEUE_MODE, mode | POOLS_OF_FOUR_QUEUES);
+    (void)VekWriteMacRegister32(handle, QUEUE_MODE,
+                                (mode & ~QUEUE_MODE_RSS) | POOLS_OF_FOUR_QUEUES);
 
     uint8_t address[6] = {};
     (void)VekReadAdapterMacAddress(handle, address);
@@ -128,8 +130,9 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
 }
 
 void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    const uint32_t rss = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? QUEUE_MODE_RSS : 0;
     // Else the port would go on looking for its frames in pools.
-    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, 0);
+    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, rss);
     Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
     Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);

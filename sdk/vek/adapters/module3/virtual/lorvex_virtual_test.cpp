@@ -245,6 +245,31 @@ TEST(LorvexVirtual, ThePortSendsAndReceivesBeforeWhileAndAfterItHasThem) {
     }
 }
 
+TEST(LorvexVirtual, GetTheirFramesWhileThePortHasRssWhichSpreadsAgainWithoutThem) {
+    for (const bool rss_first : {true, false}) {
+        SCOPED_TRACE(rss_first);
+        VIRTUAL_BENCH bench;
+        const VEK_ADAPTER_HANDLE port = bench.Handle;
+        if (rss_first) {
+            ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+        }
+        ASSERT_EQ(VekSetChecksumOffload(port, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+        ASSERT_EQ(VekEnableVirtualDevices(port, 20, 1), VEK_SUCCESS);
+        const VEK_ADAPTER_HANDLE function = bench.StartVirtual(3);
+        const TEST_FRAME for_all = LorvexIpFrame(MACHINE_TRANSPORT::UDP, 20);  // 0x323E8FC2
+        TEST_FRAME frame = for_all;
+        ASSERT_EQ(VekReadAdapterMacAddress(function, frame.data()), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(port, frame), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(function), frame);
+
+        bench.ReleaseFunctions();
+        ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(port, 2), VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(port, for_all), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(port, 2), for_all);
+    }
+}
+
 TEST(LorvexVirtual, AQueueThatThePortHasDisabledStaysOff) {
     for (const bool before : {true, false}) {
         SCOPED_TRACE(before);

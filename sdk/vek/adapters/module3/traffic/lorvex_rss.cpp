@@ -12,7 +12,7 @@ constexpr uint32_t HASH_IN_DESCRIPTOR = 1u << 13;
 
 constexpr uint32_t MULTIPLE_QUEUES = 0x5818;
 constexpr uint32_t HASHED_FIELDS = 0x33'8000;
-constexpr BIT_FIELD QUEUE_MODE = Bits(15, 0);
+constexpr BIT_FIELD QUEUE_MODE = Bits(3, 0);
 constexpr uint32_t QUEUE_MODE_RSS = 1;
 constexpr uint32_t QUEUE_MODE_POOLS_OF_4 = 10;  // these two include RSS
 constexpr uint32_t QUEUE_MODE_POOLS_OF_2 = 11;

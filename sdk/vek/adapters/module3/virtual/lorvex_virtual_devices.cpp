@@ -29,8 +29,9 @@ constexpr BIT_FIELD IOV_ROUTING_STRIDE = Bits(31, 16);
 constexpr BIT_FIELD IOV_ROUTING_FIRST = Bits(15, 0);
 
 constexpr uint32_t QUEUE_MODE = 0x5818;
-constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;    // turns pools of four queues into pools of two
-constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;  // in QUEUE_MODE and TX_QUEUE_MODE
+constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;  // turns pools of four queues into pools of two
+constexpr BIT_FIELD QUEUE_MODE_HASHED_FIELDS = Bits(31, 16);  // none without RSS
+constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;                // in QUEUE_MODE and TX_QUEUE_MODE
 constexpr uint32_t TX_QUEUE_MODE = 0x8120;
 constexpr uint32_t TX_QUEUE_MODE_KEPT = 0xF;
 constexpr uint32_t TX_QUEUE_MODE_POOLS = 1u << 1;
@@ -130,9 +131,10 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
 }
 
 void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
-    const uint32_t rss = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? QUEUE_MODE_RSS : 0;
+    const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
+    const bool has_rss = GetBits(mode, QUEUE_MODE_HASHED_FIELDS) != 0;
     // Else the port would go on looking for its frames in pools.
-    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, rss);
+    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, has_rss ? QUEUE_MODE_RSS : 0);
     Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
     Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);

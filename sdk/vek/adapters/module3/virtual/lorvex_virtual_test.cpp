@@ -253,7 +253,7 @@ TEST(LorvexVirtual, GetTheirFramesWhileThePortHasRssWhichSpreadsAgainWithoutThem
         if (rss_first) {
             ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
         }
-        ASSERT_EQ(VekSetChecksumOffload(port, VEK_CAPABILITY_RSS), VEK_SUCCESS);
+        for (int i = 0; i < 2; ++i) ASSERT_EQ(VekSetupRss(port, 1), VEK_SUCCESS);
         ASSERT_EQ(VekEnableVirtualDevices(port, 20, 1), VEK_SUCCESS);
         const VEK_ADAPTER_HANDLE function = bench.StartVirtual(3);
         const TEST_FRAME for_all = LorvexIpFrame(MACHINE_TRANSPORT::UDP, 20);  // 0x323E8FC2

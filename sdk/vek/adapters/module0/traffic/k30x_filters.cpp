@@ -180,18 +180,14 @@ uint8_t _VekK30xFindReceiveAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* add
     return 0;
 }
 
-uint32_t _VekK30xModeWithoutPools(VEK_ADAPTER_HANDLE handle) {
-    return VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? K30X_MRQC_RSS : 0;
-}
-
 VEK_STATUS _VekK30xSetMultipleReceiveQueueMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     const bool is_qxv10 = handle->MacType == K30X_QXV10;
     const BIT_FIELD field = is_qxv10 ? K30X_MRQC_SHORT_MODE : K30X_MRQC_MODE;
     const uint32_t pools = is_qxv10 ? K30X_MRQC_POOLS_OF_QXV10 : K30X_MRQC_POOLS;
-    const uint32_t mode = enable ? pools : _VekK30xModeWithoutPools(handle);
+    const uint32_t without = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? K30X_MRQC_RSS : 0;
     const uint32_t old = _VekReadMacRegister32Value(handle, K30X_MRQC);
     if (enable && !is_qxv10) _VekK30xWriteRegister(handle, POOL_CONTROL, 0);
-    _VekK30xWriteRegister(handle, K30X_MRQC, PutBits(old, field, mode));
+    _VekK30xWriteRegister(handle, K30X_MRQC, PutBits(old, field, enable ? pools : without));
     if (enable) DealAddressesToPools(handle);
     return VEK_SUCCESS;
 }

@@ -27,9 +27,6 @@ VEK_STATUS _VekK30xReadReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t index,
 uint8_t _VekK30xFindReceiveAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                    uint32_t pool);
 
-// RSS if that is on.
-uint32_t _VekK30xModeWithoutPools(VEK_ADAPTER_HANDLE handle);
-
 // On: the addresses are dealt out to the pools in turn. Off leaves them as they are.
 VEK_STATUS _VekK30xSetMultipleReceiveQueueMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // Pool i has queue i, or with *spread queue i * *stride. Each output may be null.

@@ -6,7 +6,6 @@
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
 #include "module0/module0.h"
-#include "module0/traffic/k30x_filters.h"
 #include "module0/traffic/k30x_traffic_registers.h"
 #include "pci/pci_services.h"
 #include "vek/pci.h"
@@ -121,9 +120,7 @@ VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
     // The next access to the flash maps it.
     handle->Flash.FlashBarAddress = config[IOV_REGISTER_BAR] & ~PCI_BASE_ADDRESS_MEMORY_FLAGS;
     // In pools the port would miss broadcasts.
-    const uint32_t mode = _VekReadMacRegister32Value(handle, K30X_MRQC);
-    _VekK30xWriteRegister(handle, K30X_MRQC,
-                          PutBits(mode, K30X_MRQC_MODE, _VekK30xModeWithoutPools(handle)));
+    _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
     return VEK_SUCCESS;
 }
 

@@ -559,7 +559,8 @@ VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output. The queues of the
 // last class become the current ones; `enable` 0 returns to queue 0. The descriptor types that this
-// sets stay.
+// sets stay. Call it again on a 10 GbE adapter whose pools or virtual functions were switched on
+// and off since: received frames are no longer sorted.
 VEK_STATUS VekSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 
 // The mask of interrupt vectors; the number of VEK_NOT_IMPLEMENTED when the family does not say.

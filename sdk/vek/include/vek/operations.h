@@ -526,7 +526,8 @@ uint8_t VekIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 VEK_STATUS VekSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Multiple receive pools on or off. A 1 GbE adapter then deals its receive addresses out to the
-// pools; those written later belong to the first one.
+// pools; those written later belong to the first one. A 10 GbE adapter with virtual functions
+// refuses pools of its own.
 VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Succeeds when the family has no such switch.
@@ -559,8 +560,8 @@ VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output. The queues of the
 // last class become the current ones; `enable` 0 returns to queue 0. The descriptor types that this
-// sets stay. Call it again on a 10 GbE adapter whose pools or virtual functions were switched on
-// and off since: received frames are no longer sorted.
+// sets stay, the other offloads end. Pools and virtual functions of a 10 GbE adapter go before
+// classes: VEK_RESOURCE_UNAVAILABLE while they are on.
 VEK_STATUS VekSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 
 // The mask of interrupt vectors; the number of VEK_NOT_IMPLEMENTED when the family does not say.
@@ -906,8 +907,8 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 // ---- Virtual functions as devices of their own
 
 // A stop or reset of the port, and its first start, may end the functions' traffic: enable them
-// again afterwards, then reset those that are open. At 10 GbE, function 0 takes its
-// port's queue 0 when it starts, and those from 32 on do not open for traffic.
+// again afterwards, then reset those that are open. They end the port's own pools. At 10 GbE,
+// function 0 takes the port's queue 0 when it starts, and those from 32 on do not open for traffic.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

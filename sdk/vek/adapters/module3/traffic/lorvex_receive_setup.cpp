@@ -17,6 +17,7 @@ constexpr BIT_FIELD ADDRESS_POOL_OF_V128 = Bits(21, 18);
 constexpr uint32_t QUEUE_MODE = 0x5818;
 constexpr BIT_FIELD QUEUE_MODE_KIND = Bits(3, 0);
 constexpr uint32_t MODE_RSS = 0x1;
+constexpr uint32_t MODE_CLASSES = 0x2;  // without pools
 constexpr uint32_t MODE_POOLS = 0x8;
 constexpr uint32_t MODE_POOLS_OF_FOUR = 0xA;  // these two with hashing
 constexpr uint32_t MODE_POOLS_OF_TWO = 0xB;
@@ -69,17 +70,25 @@ uint32_t PoolMode(uint32_t hash_queues) {
     return hash_queues == 2 ? MODE_POOLS_OF_TWO : 0;
 }
 
+// The lower bits of another mode would make a third one.
+uint32_t WithPools(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
+    const uint32_t kind = PoolMode(HashQueues(handle));
+    if (kind == MODE_POOLS) return (mode & ~MODE_CLASSES) | MODE_POOLS;
+    return kind != 0 ? PutBits(mode, QUEUE_MODE_KIND, kind) : mode;
+}
+
 // The lower bits of a mode with hashing would be another mode by themselves.
 uint32_t WithoutPools(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
     const uint32_t kind = GetBits(mode, QUEUE_MODE_KIND);
     const bool hashes = kind == MODE_POOLS_OF_FOUR || kind == MODE_POOLS_OF_TWO;
     const uint32_t rss = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? MODE_RSS : 0;
-    return hashes ? PutBits(mode, QUEUE_MODE_KIND, rss) : mode & ~MODE_POOLS;
+    const uint32_t classes = _VekLorvexInterface(handle)->HasClasses ? MODE_CLASSES : 0;
+    return (hashes ? PutBits(mode, QUEUE_MODE_KIND, rss) : mode & ~MODE_POOLS) | classes;
 }
 
 void SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    Put(handle, QUEUE_MODE, on ? mode | PoolMode(HashQueues(handle)) : WithoutPools(handle, mode));
+    Put(handle, QUEUE_MODE, on ? WithPools(handle, mode) : WithoutPools(handle, mode));
     Put(handle, POOL_CONTROL, on ? POOLS_ON : 0);
     PutPools(handle, RECEIVING_POOLS, on ? UINT64_MAX : 0);
 }
@@ -111,6 +120,9 @@ uint64_t Fold(VEK_ADAPTER_HANDLE handle, COUNTER counter) {
 }  // namespace
 
 VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    // Their pools are not to be dealt out anew.
+    if (_VekLorvexInterface(handle)->HasFunctions)
+        return enable == 1 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
     (handle->MacType == VEK_MAC_V128 ? _VekV128SwitchPools : SwitchPools)(handle, enable == 1);
     if (enable == 1) AssignPools(handle);
     return VEK_SUCCESS;

@@ -117,6 +117,53 @@ TEST(LorvexReceiveSetup, TheHashSpreadsOverQueuesAlsoWithinAPool) {
     }
 }
 
+TEST(LorvexReceiveSetup, WhatIsSwitchedOffLeavesTheOtherWaysToSort) {
+    using SWITCH = VEK_STATUS (*)(VEK_ADAPTER_HANDLE, uint8_t);
+    constexpr SWITCH kRss = VekSetupRss;
+    constexpr SWITCH kRssOffload = [](VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+        return VekSetChecksumOffload(handle, enable ? VEK_CAPABILITY_RSS : 0);
+    };
+    constexpr SWITCH kPools = VekSetQuvixMode;
+    constexpr SWITCH kClasses = [](VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+        uint32_t classes = 0;
+        return VekSetFifoSize(handle, enable, &classes);
+    };
+    constexpr SWITCH kFunctions = [](VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+        return VekEnableVirtualDevices(handle, 2, enable);
+    };
+    const TEST_FRAME udp = LorvexIpFrame(MACHINE_TRANSPORT::UDP, 20);  // 0x323E8FC2
+    const TEST_FRAME of_priority_3 = MachineWithTag(TestFrame(60), 3 << 13 | 5);
+    const struct {
+        const char* what;
+        SWITCH first, second, ended;
+        TEST_FRAME frame;
+        int queue;
+    } cases[] = {
+        {"classes after RSS", kClasses, kRss, kRss, of_priority_3, 48},
+        {"classes in place of the RSS offload", kRssOffload, kClasses, kRssOffload, of_priority_3,
+         48},
+        {"classes after pools", kClasses, kPools, kPools, of_priority_3, 48},
+        {"classes after functions", kClasses, kFunctions, kFunctions, of_priority_3, 48},
+        {"pools over classes", kClasses, kPools, kClasses, To(kUnicast), 10},
+        {"pools after RSS", kPools, kRss, kRss, To(kUnicast), 10},
+        {"pools without functions", kPools, kPools, kFunctions, To(kUnicast), 10},
+        {"RSS after classes", kRss, kClasses, kClasses, udp, 2},
+        {"RSS after pools", kRss, kPools, kPools, udp, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const LORVEX_LOOPBACK_BENCH bench;
+        VEK_ADAPTER_HANDLE handle = bench.Handle;
+        ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), 5), VEK_SUCCESS);
+        ASSERT_EQ(c.first(handle, 1), VEK_SUCCESS);
+        ASSERT_EQ(c.second(handle, 1), VEK_SUCCESS);
+        ASSERT_EQ(c.ended(handle, 0), VEK_SUCCESS);
+        ASSERT_EQ(VekSetCurrentRxQueue(handle, c.queue), VEK_SUCCESS);
+        LorvexEnableUnits(handle);
+        EXPECT_EQ(QueueOf(handle, c.frame), c.queue);
+    }
+}
+
 TEST(LorvexReceiveSetup, TheVlanFilterDropsSomeTagsAndStripsTheOthers) {
     for (const LORVEX_TRAFFIC& how : {LORVEX_TRAFFIC{kLorvexV128, 0}, {kLorvexV129}}) {
         const LORVEX_LOOPBACK_BENCH bench(how);

@@ -35,6 +35,12 @@ constexpr uint32_t kHashKey[] = {
     0xB430'7BAE, 0xA32D'CB77, 0x0CF2'3080, 0x3BB7'426A, 0xFA01'ACBE,
 };
 
+// 0 where the mode has RSS without it.
+uint32_t RssBitOf(uint32_t control) {
+    const uint32_t mode = GetBits(control, QUEUE_MODE);
+    return mode == QUEUE_MODE_POOLS_OF_4 || mode == QUEUE_MODE_POOLS_OF_2 ? 0 : QUEUE_MODE_RSS;
+}
+
 }  // namespace
 
 VEK_STATUS _VekLorvexGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count,
@@ -68,7 +74,10 @@ VEK_STATUS _VekLorvexFillRedirectionTable(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
-        (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES, 0);
+        // Pools, virtual functions and traffic classes stay.
+        const uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
+        (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES,
+                                    control & ~(HASHED_FIELDS | RssBitOf(control)));
         (void)_VekChangeMacRegister32(handle, RX_CHECKSUM_CONTROL, HASH_IN_DESCRIPTOR, 0);
         return VEK_SUCCESS;
     }
@@ -76,10 +85,9 @@ VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (status != VEK_SUCCESS) return status;
     VekDelayMilliseconds(kAfterTableMs);
 
-    uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
-    const uint32_t mode = GetBits(control, QUEUE_MODE);
-    if (mode != QUEUE_MODE_POOLS_OF_4 && mode != QUEUE_MODE_POOLS_OF_2) control |= QUEUE_MODE_RSS;
-    (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES, control | HASHED_FIELDS);
+    const uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
+    (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES,
+                                control | HASHED_FIELDS | RssBitOf(control));
     uint32_t reg = HASH_KEY;
     for (const uint32_t part : kHashKey) {
         (void)VekWriteMacRegister32(handle, reg, part);

@@ -9,7 +9,7 @@ namespace {
 TEST(LorvexRss, TheTableSpreadsOverTheQueuesOfAPool) {
     const struct {
         uint16_t device;
-        uint32_t per_pool, mode;
+        uint32_t per_pool, mode;  // the mode stays when RSS ends
         uint32_t last_register, last_value, control;
     } cases[] = {
         {kLorvexV344, 0, 0, 0x5C7C, 0x0F0E'0D0C, 0x33'8001},
@@ -29,7 +29,7 @@ TEST(LorvexRss, TheTableSpreadsOverTheQueuesOfAPool) {
         EXPECT_EQ(VekReadRetaEntry(bench.Handle, 0xABCD'EFFE), c.last_value >> 16 & 0xF);
 
         ASSERT_EQ(VekSetupRss(bench.Handle, 0), VEK_SUCCESS);
-        EXPECT_EQ(ModelRegister(bench.Device, 0x5818), 0u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5818), c.mode);
         EXPECT_EQ(ModelRegister(bench.Device, 0x5000) & 0x2000, 0u);
     }
 }

@@ -18,9 +18,11 @@ constexpr uint32_t RX_CLASSES_V128 = 0x50A0;
 constexpr uint32_t RX_CLASSES_V128_ON = 1u << 31;
 
 constexpr uint32_t RX_MULTIPLE_QUEUES = 0x5818;
-constexpr uint32_t RX_EIGHT_CLASSES = 1u << 1;
+constexpr uint32_t RX_EIGHT_CLASSES = 1u << 1;  // with RX_POOLS a kind of pools
+constexpr uint32_t RX_POOLS = 1u << 3;
 constexpr uint32_t TX_MULTIPLE_QUEUES = 0x8120;
 constexpr uint32_t TX_EIGHT_CLASSES = 0xD;
+constexpr uint32_t TX_FUNCTIONS = 1u << 3;  // with virtual functions
 
 // Three bits for each priority name its class.
 constexpr uint32_t RX_PRIORITY_MAP = 0x3020;
@@ -98,10 +100,17 @@ VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
 VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count) {
     *class_count = kClasses;
     const bool on = enable == 1;
+    const uint32_t mode = _VekReadMacRegister32Value(handle, RX_MULTIPLE_QUEUES);
+    const bool has_pools = (mode & RX_POOLS) != 0;
+    if (on && has_pools) return VEK_RESOURCE_UNAVAILABLE;
+    _VekLorvexInterface(handle)->HasClasses = on;
     DividePacketBuffers(handle, on, RX_ARBITER);
-    (void)_VekChangeMacRegister32(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
-                                  on ? RX_EIGHT_CLASSES : 0);
-    (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES,
+    if (!has_pools) {
+        (void)VekWriteMacRegister32(handle, RX_MULTIPLE_QUEUES,
+                                    on ? mode | RX_EIGHT_CLASSES : mode & ~RX_EIGHT_CLASSES);
+    }
+    const uint32_t kept = _VekLorvexInterface(handle)->HasFunctions ? TX_FUNCTIONS : 0;
+    (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES & ~kept,
                                   on ? TX_EIGHT_CLASSES : 0);
     if (!on) {
         MapPriorities(handle, 0);

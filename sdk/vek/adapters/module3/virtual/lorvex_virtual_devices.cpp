@@ -29,7 +29,8 @@ constexpr BIT_FIELD IOV_ROUTING_STRIDE = Bits(31, 16);
 constexpr BIT_FIELD IOV_ROUTING_FIRST = Bits(15, 0);
 
 constexpr uint32_t QUEUE_MODE = 0x5818;
-constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;  // turns pools of four queues into pools of two
+constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;      // turns pools of four queues into pools of two
+constexpr uint32_t QUEUE_MODE_CLASSES = 1u << 1;  // without pools
 constexpr BIT_FIELD QUEUE_MODE_HASHED_FIELDS = Bits(31, 16);  // none without RSS
 constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;                // in QUEUE_MODE and TX_QUEUE_MODE
 constexpr uint32_t TX_QUEUE_MODE = 0x8120;
@@ -104,6 +105,7 @@ void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uin
 }
 
 void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
+    _VekLorvexInterface(handle)->HasFunctions = true;
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
     if ((mode & POOLS_OF_FOUR_QUEUES) == POOLS_OF_FOUR_QUEUES) return;
     (void)VekWriteMacRegister32(handle, QUEUE_MODE,
@@ -131,10 +133,15 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
 }
 
 void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    const bool present = GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0;
+    if (!present && !_VekLorvexInterface(handle)->HasFunctions) return;
+    _VekLorvexInterface(handle)->HasFunctions = false;
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
     const bool has_rss = GetBits(mode, QUEUE_MODE_HASHED_FIELDS) != 0;
+    const bool has_classes = _VekLorvexInterface(handle)->HasClasses;
     // Else the port would go on looking for its frames in pools.
-    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES, has_rss ? QUEUE_MODE_RSS : 0);
+    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES,
+           (has_rss ? QUEUE_MODE_RSS : 0) | (has_classes ? QUEUE_MODE_CLASSES : 0));
     Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
     Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);
@@ -143,9 +150,7 @@ void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
                 config[IOV_CONTROL] & ~(IOV_CONTROL_MEMORY_SPACE | IOV_CONTROL_ENABLE));
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS, 0));
     Change(handle, BUS_CONTROL, BUS_CONTROL_FUNCTIONS, 0);
-    if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0) {
-        _VekLorvexEnableQueues(handle, _VekLorvexInterface(handle)->QueuesOn);
-    }
+    _VekLorvexEnableQueues(handle, _VekLorvexInterface(handle)->QueuesOn);
 }
 
 VEK_DEVICE_LOCATION LocationOf(const VEK_DEVICE_LOCATION& port, uint32_t function) {

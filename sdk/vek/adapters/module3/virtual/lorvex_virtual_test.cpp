@@ -262,12 +262,35 @@ TEST(LorvexVirtual, GetTheirFramesWhileThePortHasRssWhichSpreadsAgainWithoutThem
         ASSERT_EQ(SendTestFrame(port, frame), VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(function), frame);
 
+        if (!rss_first) {
+            ASSERT_EQ(VekSetupRss(port, 0), VEK_SUCCESS);
+            ExpectDelivered(port, function, 3);
+            ASSERT_EQ(VekSetupRss(port, 1), VEK_SUCCESS);
+        }
         bench.ReleaseFunctions();
         ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
         ASSERT_EQ(VekSetCurrentRxQueue(port, 2), VEK_SUCCESS);
         ASSERT_EQ(SendTestFrame(port, for_all), VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(port, 2), for_all);
     }
+}
+
+TEST(LorvexVirtual, KeepTheirPoolsFromThePortsPoolsAndTrafficClasses) {
+    VIRTUAL_BENCH bench;
+    const VEK_ADAPTER_HANDLE port = bench.Handle;
+    const VEK_ADAPTER_HANDLE function = bench.StartVirtual(3);
+    const VEK_ADAPTER_HANDLE next = bench.StartVirtual(4);
+    uint32_t classes = 0;
+    for (const uint8_t enable : {1, 0}) {
+        const VEK_STATUS status = enable ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
+        EXPECT_EQ(VekSetQuvixMode(port, enable), status);
+        EXPECT_EQ(VekSetFifoSize(port, enable, &classes), status);
+        LorvexEnableUnits(port);
+        ExpectDelivered(port, function, 3);
+        ExpectDelivered(function, next, 3);
+    }
+    ASSERT_EQ(VekResetAdapter(port), VEK_SUCCESS);  // after which they have no pools
+    EXPECT_EQ(VekSetQuvixMode(port, 1), VEK_SUCCESS);
 }
 
 TEST(LorvexVirtual, AQueueThatThePortHasDisabledStaysOff) {

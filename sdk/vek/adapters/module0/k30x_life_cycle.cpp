@@ -280,6 +280,7 @@ VEK_STATUS _VekK30xPerformHardwareReset(VEK_ADAPTER_HANDLE handle, uint8_t mode)
     {
         const K30X_EXTRA_TRACE trace(VEK_TRACE_START, VEK_TRACE_HARDWARE_CODE);
         (void)dovra_reset_hw(_VekK30xHw(handle));
+        _VekK30xInterface(handle)->HasFunctions = false;
         (void)_VekK30xResetTransmitBufferState(handle);
         if (handle->ResetFlag == 0) (void)_VekK30xRepartitionFifo(handle, K30X_FIFO_DEFAULT);
         if (IsForTraffic(handle)) (void)_VekK30xSetDriverLoaded(handle, 1);

@@ -181,6 +181,7 @@ uint8_t _VekK30xFindReceiveAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* add
 }
 
 VEK_STATUS _VekK30xSetMultipleReceiveQueueMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+    if (!enable && _VekK30xInterface(handle)->HasFunctions) return VEK_SUCCESS;
     const bool is_qxv10 = handle->MacType == K30X_QXV10;
     const BIT_FIELD field = is_qxv10 ? K30X_MRQC_SHORT_MODE : K30X_MRQC_MODE;
     const uint32_t pools = is_qxv10 ? K30X_MRQC_POOLS_OF_QXV10 : K30X_MRQC_POOLS;

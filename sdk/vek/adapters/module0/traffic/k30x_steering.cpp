@@ -143,7 +143,9 @@ VEK_STATUS _VekK30xGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_coun
 
 VEK_STATUS _VekK30xSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
-        _VekK30xWriteRegister(handle, K30X_MRQC, 0);
+        const uint32_t mode =
+            GetBits(_VekReadMacRegister32Value(handle, K30X_MRQC), K30X_MRQC_MODE);
+        _VekK30xWriteRegister(handle, K30X_MRQC, mode == K30X_MRQC_POOLS ? mode : 0);
         _VekK30xClearBits(handle, K30X_RXCSUM, K30X_RXCSUM_REPORT_HASH);
         return VEK_SUCCESS;
     }

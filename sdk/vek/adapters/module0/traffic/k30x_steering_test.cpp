@@ -42,7 +42,10 @@ TEST(K30xSteering, RssDealsFlowsOutByThePublishedHash) {
 
         for (const uint8_t on : {1, 0}) ASSERT_EQ(VekSetQuvixMode(bench.Handle, on), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(17, 50)), 2 % queues);
+        ASSERT_EQ(VekSetQuvixMode(bench.Handle, 1), VEK_SUCCESS);
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
+        EXPECT_EQ(bench.Register(0x5818), 3u) << "The pools stay";
+        ASSERT_EQ(VekSetQuvixMode(bench.Handle, 0), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(17, 50)), 0u);
     }
 }

@@ -87,6 +87,7 @@ VEK_STATUS ChangeNumber(VEK_ADAPTER_HANDLE handle, const uint32_t* config, uint3
 }
 
 void PreparePools(VEK_ADAPTER_HANDLE handle) {
+    _VekK30xInterface(handle)->HasFunctions = true;
     const uint32_t mode = GetBits(_VekReadMacRegister32Value(handle, K30X_MRQC), K30X_MRQC_MODE);
     _VekK30xWriteRegister(handle, K30X_MRQC, mode | K30X_MRQC_POOLS);
     uint8_t own[6] = {};
@@ -119,6 +120,7 @@ VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
     WriteConfig(handle, FLASH_BAR, config[IOV_REGISTER_BAR]);
     // The next access to the flash maps it.
     handle->Flash.FlashBarAddress = config[IOV_REGISTER_BAR] & ~PCI_BASE_ADDRESS_MEMORY_FLAGS;
+    _VekK30xInterface(handle)->HasFunctions = false;
     // In pools the port would miss broadcasts.
     _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
     return VEK_SUCCESS;

@@ -175,6 +175,8 @@ TEST(K30xVirtualFunction, FramesReachTheFunctionThatHasTheirAddress) {
     VEK_ADAPTER_HANDLE first = bench.Start(0);
     VEK_ADAPTER_HANDLE last = bench.Start(7);
     for (const auto& [from, to] : {std::pair{first, last}, {last, first}}) {
+        // The port's own pools, on and then off, take nothing from them.
+        ASSERT_EQ(VekSetQuvixMode(bench.Handle, from == first), VEK_SUCCESS);
         ASSERT_EQ(SendTestFrame(from, FrameFor(to)), VEK_SUCCESS);
         EXPECT_EQ(ReceiveTestFrame(from), TEST_FRAME{});
         EXPECT_EQ(ReceiveTestFrame(to), FrameFor(to));

@@ -30,6 +30,7 @@ struct VEK_K30X_ADAPTER_INTERFACE {
     bool IsLinkModeChanged;
     uint32_t FoundLinkMode;  // then: the bits of K30X_CTRL_EXT_LINK_MODE before the first change
     bool HasFunctions;       // virtual ones, whose pools the port's frames are dealt out to
+    bool IsNarrowedByPools;  // the receive unit, which else is promiscuous
     VEK_K30X_STATISTICS Statistics;
     uint32_t VirtualCounters[5];  // the registers of a virtual function, as they were read last
 };

@@ -106,12 +106,15 @@ void Shorten(TULM_ADAPTER_NODE* adapter) {
 struct LISTED {
     VEK_MAC_TYPE Index;
     const char* Settings = "";
+    uint16_t Device = 0;  // 0: the usual one
 };
 
 struct K30xTestList : testing::TestWithParam<LISTED> {};
 
 TEST_P(K30xTestList, PassesOnHealthyHardware) {
-    K30X_DIAGNOSTICS_BENCH bench(K30xDeviceOf(GetParam().Index), GetParam().Settings);
+    const LISTED& listed = GetParam();
+    K30X_DIAGNOSTICS_BENCH bench(listed.Device != 0 ? listed.Device : K30xDeviceOf(listed.Index),
+                                 listed.Settings);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestLoopback>(bench.Adapter);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestMacLoopback>(bench.Adapter);
     Shorten<&TULM_DIAGNOSTICS_FUNCTION_TABLE::TestPhyLoopback>(bench.Adapter);
@@ -120,7 +123,8 @@ TEST_P(K30xTestList, PassesOnHealthyHardware) {
 
 INSTANTIATE_TEST_SUITE_P(Controllers, K30xTestList,
                          testing::Values(LISTED{8}, LISTED{30}, LISTED{31}, LISTED{31, "nvm=flash"},
-                                         LISTED{50}, LISTED{54}, LISTED{60}, LISTED{62}, LISTED{64},
-                                         LISTED{65}, LISTED{67}, LISTED{68}, LISTED{69}));
+                                         LISTED{50}, LISTED{52, "", VEK_DEVICE_QXV10_T2},
+                                         LISTED{54}, LISTED{60}, LISTED{62}, LISTED{64}, LISTED{65},
+                                         LISTED{67}, LISTED{68}, LISTED{69}));
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "module0/traffic/k30x_filters.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -9,6 +10,7 @@
 #include "module0/k30x_adapter.h"
 #include "module0/k30x_register_access.h"
 #include "module0/traffic/k30x_traffic_registers.h"
+#include "module0/traffic/k30x_units.h"
 
 namespace {
 
@@ -81,6 +83,7 @@ VEK_STATUS _VekK30xSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode) 
     const uint32_t bits = (mode & 1 ? K30X_RCTL_ANY_UNICAST : 0) |
                           (mode & 2 ? K30X_RCTL_ANY_MULTICAST : 0) |
                           (mode & 4 ? K30X_RCTL_BROADCAST : 0);
+    _VekK30xInterface(handle)->IsNarrowedByPools = false;
     (void)_VekK30xChangeRegister(handle, DOVRA_RCTL, K30X_RCTL_PROMISCUOUS, bits);
     return VEK_SUCCESS;
 }
@@ -189,7 +192,7 @@ VEK_STATUS _VekK30xSetMultipleReceiveQueueMode(VEK_ADAPTER_HANDLE handle, uint8_
     const uint32_t old = _VekReadMacRegister32Value(handle, K30X_MRQC);
     if (enable && !is_qxv10) _VekK30xWriteRegister(handle, POOL_CONTROL, 0);
     _VekK30xWriteRegister(handle, K30X_MRQC, PutBits(old, field, enable ? pools : without));
-    if (enable) DealAddressesToPools(handle);
+    (enable ? DealAddressesToPools : _VekK30xWidenReceiveUnit)(handle);
     return VEK_SUCCESS;
 }
 
@@ -199,7 +202,11 @@ VEK_STATUS _VekK30xGetQueueLimits(VEK_ADAPTER_HANDLE handle, uint32_t* pools, ui
     for (const QUEUE_LIMITS& row : kQueueLimits) {
         if (row.Index == handle->MacType) limits = row;
     }
-    if (pools != nullptr) *pools = limits.Pools;
+    if (pools != nullptr) {
+        // Some chipset LANs have a single queue.
+        const uint32_t queues = std::max(VekGetRxQueueCount(handle), 1u);
+        *pools = std::min(limits.Pools, queues);
+    }
     if (stride != nullptr) *stride = limits.Stride;
     if (spread != nullptr) *spread = limits.Spread;
     return VEK_SUCCESS;

@@ -80,6 +80,8 @@ TEST(K30xFilters, PoolsGetTheFramesOfTheirAddresses) {
                 ASSERT_EQ(VekSetReceiveUnit(bench.Peer, 0), VEK_SUCCESS);
                 ASSERT_EQ(VekSetReceiveUnit(bench.Peer, 1), VEK_SUCCESS);
             }
+            ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(bench.Peer).empty(), on && index >= K30X_K366);
             for (uint8_t n = 0; n < entries; ++n) {
                 ADDRESS address = {};
                 uint64_t pool = 99;

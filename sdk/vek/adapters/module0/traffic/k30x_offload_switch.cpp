@@ -21,6 +21,8 @@ constexpr struct {
     {VEK_CAPABILITY_SCTP_RX_CRC, K30X_RXCSUM_SCTP},
 };
 
+constexpr uint32_t kTupleFilters = VEK_CAPABILITY_FIVE_TUPLE | VEK_CAPABILITY_FIVE_TUPLE_OLD;
+
 // Transmit checksums are asked for in each descriptor, and have no switch.
 VEK_STATUS Switch(VEK_ADAPTER_HANDLE handle, uint32_t offloads, uint8_t on, uint32_t wanted) {
     for (const auto& row : kReceiveChecks) {
@@ -41,7 +43,8 @@ VEK_STATUS Switch(VEK_ADAPTER_HANDLE handle, uint32_t offloads, uint8_t on, uint
     if (offloads & VEK_CAPABILITY_TIME_SYNC) keep(_VekK30xSetupTimeSync(handle, 0, on));
     if (offloads & VEK_CAPABILITY_BCN) keep(_VekK30xEnableBcn(handle, on));
     if (offloads & VEK_CAPABILITY_RSS) keep(_VekK30xSetupRss(handle, on));
-    if (offloads & (VEK_CAPABILITY_FIVE_TUPLE | VEK_CAPABILITY_FIVE_TUPLE_OLD)) {
+    // Two names of the same filters, which stay while either is wanted.
+    if ((offloads & kTupleFilters) && (on || !(wanted & kTupleFilters))) {
         keep(_VekK30xSetupTupleFilters(handle, on));
     }
     return status;

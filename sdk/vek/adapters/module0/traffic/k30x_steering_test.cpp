@@ -107,6 +107,12 @@ TEST(K30xSteering, TupleFiltersChooseByProtocolPortAndPriority) {
     for (const auto& c : cases) {
         EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(c.protocol, 50, c.port)), c.queue) << c.port;
     }
+    constexpr uint32_t kBoth = VEK_CAPABILITY_FIVE_TUPLE | VEK_CAPABILITY_FIVE_TUPLE_OLD;
+    for (const uint32_t offload :
+         {VEK_CAPABILITY_FIVE_TUPLE_OLD, kBoth, VEK_CAPABILITY_FIVE_TUPLE}) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offload), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), 1u);
+    }
     EXPECT_EQ(_VekK30xSetupTupleFilters(bench.Handle, 2), VEK_INITIALIZATION_FAILED);
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
     EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), 0u);

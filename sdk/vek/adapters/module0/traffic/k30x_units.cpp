@@ -1,5 +1,7 @@
 #include "module0/traffic/k30x_units.h"
 
+#include <utility>
+
 #include "module0/k30x_register_access.h"
 #include "module0/traffic/k30x_queues.h"
 #include "module0/traffic/k30x_receive.h"
@@ -58,7 +60,8 @@ void EnableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
     const VEK_MAC_TYPE index = handle->MacType;
     uint32_t control = _VekReadMacRegister32Value(handle, DOVRA_RCTL) | kReceiveUnitBits;
     const bool pools = HasPools(handle);
-    if (pools && index >= K30X_K366) {
+    _VekK30xInterface(handle)->IsNarrowedByPools = pools && index >= K30X_K366;
+    if (_VekK30xInterface(handle)->IsNarrowedByPools) {
         VekDebugPrint(VEK_TRACE_INIT,
                       "Quvix is set. Disabling promiscuious modes unicast, multicast, and "
                       "broadcast in RCTL register\n");
@@ -82,6 +85,7 @@ void EnableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
 }
 
 void DisableReceiveUnit(VEK_ADAPTER_HANDLE handle) {
+    _VekK30xInterface(handle)->IsNarrowedByPools = false;
     _VekK30xClearBits(handle, DOVRA_RCTL, kReceiveUnitBits);
     for (uint32_t entry = 0; entry < kAddressesOfEveryController; ++entry) {
         _VekK30xClearBits(handle, HighWordOfAddress(entry), DOVRA_RECEIVE_ADDRESS_VALID);
@@ -138,6 +142,11 @@ VEK_STATUS _VekK30xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         _VekK30xClearBits(handle, RX_DMA_CONTROL, RX_DMA_NO_SNOOP);
     }
     return VEK_SUCCESS;
+}
+
+void _VekK30xWidenReceiveUnit(VEK_ADAPTER_HANDLE handle) {
+    if (!std::exchange(_VekK30xInterface(handle)->IsNarrowedByPools, false)) return;
+    _VekK30xSetBits(handle, DOVRA_RCTL, K30X_RCTL_PROMISCUOUS);
 }
 
 VEK_STATUS _VekK30xDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {

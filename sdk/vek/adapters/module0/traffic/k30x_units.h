@@ -12,6 +12,8 @@ VEK_STATUS _VekK30xSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // On: for any address and for bad frames too. Off: receive addresses 0 to 14 become invalid, and
 // only entry 0 comes back with the unit, in pools all of them.
 VEK_STATUS _VekK30xSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
+// When pools end: a unit that came on while there were some takes only frames for its addresses.
+void _VekK30xWidenReceiveUnit(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS _VekK30xDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 uint8_t _VekK30xIsQueueEnabled(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint8_t transmit);

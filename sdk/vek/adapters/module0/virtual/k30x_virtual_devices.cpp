@@ -7,6 +7,7 @@
 #include "module0/k30x_register_access.h"
 #include "module0/module0.h"
 #include "module0/traffic/k30x_traffic_registers.h"
+#include "module0/traffic/k30x_units.h"
 #include "pci/pci_services.h"
 #include "vek/pci.h"
 #include "vek/pci_express.h"
@@ -123,6 +124,7 @@ VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
     _VekK30xInterface(handle)->HasFunctions = false;
     // In pools the port would miss broadcasts.
     _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
+    _VekK30xWidenReceiveUnit(handle);
     return VEK_SUCCESS;
 }
 

@@ -200,6 +200,9 @@ TEST(K30xVirtualFunction, TheFirstOneGivesThePortItsPoolBack) {
         ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
         if (!releases) bench.Release(0);
     }
+    for (const uint8_t on : {0, 1}) ASSERT_EQ(VekSetReceiveUnit(bench.Handle, on), VEK_SUCCESS);
+    ASSERT_EQ(VekEnableVirtualDevices(bench.Handle, 2, 0), VEK_SUCCESS);
+    ExpectFramesTravel(bench.Handle, bench.Handle, {.Frames = 10});
 }
 
 TEST(K30xVirtualFunction, ReceivesAfterEveryKindOfRestart) {

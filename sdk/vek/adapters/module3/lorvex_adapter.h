@@ -47,7 +47,6 @@ struct VEK_LORVEX_ADAPTER_INTERFACE {
     uint32_t DefaultSpeeds;  // those of the last default link settings
     bool FiltersVlans;       // VekSetVlanFilter is on
     bool HasClasses;         // traffic classes, which wait while there are pools
-    bool HasFunctions;       // virtual ones, whose pools the port's queues are divided into
     // What the port had before it was given a link mode.
     struct {
         uint32_t Control;

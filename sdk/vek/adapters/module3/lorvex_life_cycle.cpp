@@ -107,7 +107,6 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     (void)lorvex_reset_hw(hw);
     _VekLorvexInterface(handle)->QueuesOn = {};
     _VekLorvexInterface(handle)->HasClasses = false;
-    _VekLorvexInterface(handle)->HasFunctions = false;
     if (hw->phy.type == LORVEX_PHY_EXTERNAL_T) {
         (void)lorvex_setup_phy_link_speed(hw, LORVEX_SPEED_10G | LORVEX_SPEED_1G, false);
     }

@@ -6,6 +6,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/lorvex_adapter.h"
+#include "module3/traffic/lorvex_receive_setup.h"
 #include "registers/confirmed_read.h"
 
 namespace {
@@ -165,9 +166,10 @@ uint32_t _VekLorvexGetReceiveAddressCount(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexWriteReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t index,
                                          const uint8_t* address) {
-    lorvex_hw* hw = _VekLorvexHw(handle);
-    if (index >= lorvex_get_num_rar_entries(hw) || address == nullptr) return VEK_INVALID_PARAMETER;
-    (void)lorvex_set_rar(hw, index, address, 0, LORVEX_ADDRESS_VALID);
+    if (index >= _VekLorvexGetReceiveAddressCount(handle) || address == nullptr) {
+        return VEK_INVALID_PARAMETER;
+    }
+    (void)_VekLorvexWriteReceiveAddressEntry(handle, address, index);
     return VEK_SUCCESS;
 }
 

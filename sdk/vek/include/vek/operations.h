@@ -525,9 +525,9 @@ VEK_STATUS VekSetConfigurationByteMap(VEK_ADAPTER_HANDLE handle, const void* map
 uint8_t VekIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 VEK_STATUS VekSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
-// Multiple receive pools on or off. A 1 GbE adapter then deals its receive addresses out to the
-// pools; those written later belong to the first one. A 10 GbE adapter with virtual functions
-// refuses pools of its own.
+// Multiple receive pools on or off. The receive addresses are then dealt out to the pools; those
+// written later belong to the first one. A 10 GbE adapter with virtual functions refuses pools of
+// its own.
 VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Succeeds when the family has no such switch.
@@ -907,8 +907,9 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 // ---- Virtual functions as devices of their own
 
 // A stop or reset of the port, and its first start, may end the functions' traffic: enable them
-// again afterwards, then reset those that are open. They end the port's own pools. At 10 GbE,
-// function 0 takes the port's queue 0 when it starts, and those from 32 on do not open for traffic.
+// again afterwards, then reset those that are open. They end the port's own pools, and
+// their addresses stay in its receive addresses, from entry 1 on. At 10 GbE, function 0 takes the
+// port's queue 0 when it starts, and those from 32 on do not open for traffic.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

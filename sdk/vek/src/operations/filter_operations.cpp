@@ -93,7 +93,10 @@ VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count,
 
 VEK_STATUS VekSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (!_VekIsAdapterHandleValid(handle)) return VEK_INVALID_HANDLE;
-    return CallSlot(handle->Table.SetupRss, handle, enable);
+    const VEK_STATUS status = CallSlot(handle->Table.SetupRss, handle, enable);
+    // Else VekSetChecksumOffload would take it for on.
+    if (status == VEK_SUCCESS && enable != 1) handle->EnabledOffloads &= ~VEK_CAPABILITY_RSS;
+    return status;
 }
 
 uint8_t VekReadRetaEntry(VEK_ADAPTER_HANDLE handle, uint32_t hash) {

@@ -49,6 +49,11 @@ TEST(Offloads, OnlyANewMaskWithinTheCapabilitiesReachesTheFamily) {
     EXPECT_EQ(VekSetFifoSize(adapter.Handle, 1, &classes), VEK_SUCCESS);
     EXPECT_TRUE(VekIsOffloadEnabled(adapter.Handle, VEK_CAPABILITY_TRAFFIC_CLASSES));
     EXPECT_FALSE(VekIsOffloadEnabled(adapter.Handle, VEK_CAPABILITY_TRAFFIC_CLASSES | 1));
+
+    adapter.Table.SetupRss = [](auto...) { return VEK_SUCCESS; };
+    adapter.Handle->EnabledOffloads = VEK_CAPABILITY_RSS | 1;
+    EXPECT_EQ(VekSetupRss(adapter.Handle, 0), VEK_SUCCESS);
+    EXPECT_EQ(VekGetEnabledOffloads(adapter.Handle), 1u);
 }
 
 TEST(FiveTupleFilters, GeneratedOnesAvoidTheCallersNumbers) {

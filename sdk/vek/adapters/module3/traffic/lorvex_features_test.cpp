@@ -91,6 +91,17 @@ TEST(LorvexFeatures, TheFirstFlexFilterAskedForGetsAFieldOfItsRange) {
     }
 }
 
+TEST(LorvexFeatures, AFlexFilterTakesThePlaceOfAnother) {
+    LORVEX_OPEN_BENCH bench(kLorvexV345);
+    for (const uint32_t kinds :
+         {VEK_CAPABILITY_CTSL2 | VEK_CAPABILITY_SIA, VEK_CAPABILITY_SIA, VEK_CAPABILITY_CTSL2}) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, kinds), VEK_SUCCESS);
+        const bool first = kinds & VEK_CAPABILITY_CTSL2;
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5B84) >> 31, first);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5B04) >> 31, !first);
+    }
+}
+
 TEST(LorvexFeatures, SwitchesAreWrittenOnlyWhenTheyChange) {
     LORVEX_OPEN_BENCH bench(kLorvexV129, 0);
     ModelSetRegister(bench.Device, 0x4A80, 0x8);

@@ -123,6 +123,12 @@ TEST(LorvexFilters, FiveTuplesSteerByPriorityUntilTheyAreRemoved) {
     ASSERT_EQ(_VekLorvexSetupTupleFilters(bench.Handle, 1), VEK_SUCCESS);
     EXPECT_EQ(bench.QueueOf(kName), 1u);
     EXPECT_EQ(bench.QueueOf(kWeb), 2u);
+    constexpr uint32_t kBoth = VEK_CAPABILITY_FIVE_TUPLE | VEK_CAPABILITY_FIVE_TUPLE_OLD;
+    for (const uint32_t offload :
+         {VEK_CAPABILITY_FIVE_TUPLE_OLD, kBoth, VEK_CAPABILITY_FIVE_TUPLE}) {
+        ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offload), VEK_SUCCESS);
+        EXPECT_EQ(bench.QueueOf(kName), 1u);
+    }
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
     EXPECT_EQ(bench.QueueOf(kName), 0u);
     EXPECT_EQ(bench.QueueOf(kWeb), 0u);

@@ -117,11 +117,15 @@ void SwitchOff(VEK_ADAPTER_HANDLE handle, uint32_t gone, uint32_t wanted, OUTCOM
         outcome.Add(_VekLorvexSetupIpSec(handle, kKeepConfiguration, 0));
     if (gone & VEK_CAPABILITY_TIME_SYNC)
         outcome.Add(_VekLorvexEnableTimeSync(handle, kKeepConfiguration, 0));
-    if (gone & kFiveTuple) outcome.Add(_VekLorvexSetupTupleFilters(handle, 0));
+    if ((gone & kFiveTuple) && !(wanted & kFiveTuple)) {
+        outcome.Add(_VekLorvexSetupTupleFilters(handle, 0));
+    }
     if (gone & VEK_CAPABILITY_BCN) outcome.Add(_VekLorvexEnableBcn(handle, 0));
     if (gone & VEK_CAPABILITY_RSS) outcome.Add(_VekLorvexSetupRss(handle, 0));
     if (gone & VEK_CAPABILITY_STRANDEL) outcome.Add(_VekLorvexSetupStrandelFilters(handle, 0));
-    if (gone & kFlexFilters) outcome.Add(_VekLorvexSetupFlexFilters(handle, wanted, 0));
+    if (gone & kFlexFilters) {
+        outcome.Add(_VekLorvexSetupFlexFilters(handle, wanted, (wanted & kFlexFilters) != 0));
+    }
 }
 
 bool IsChange(uint32_t bits) { return bits != 0 && !(bits & kNoOffload); }

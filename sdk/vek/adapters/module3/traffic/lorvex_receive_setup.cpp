@@ -3,6 +3,7 @@
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
 #include "module3/traffic/lorvex_ring_access.h"
+#include "module3/virtual/lorvex_virtual_devices.h"
 #include "registers/repeated_write.h"
 
 namespace {
@@ -121,8 +122,9 @@ uint64_t Fold(VEK_ADAPTER_HANDLE handle, COUNTER counter) {
 
 VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     // Their pools are not to be dealt out anew.
-    if (_VekLorvexInterface(handle)->HasFunctions)
+    if (_VekLorvexHasFunctions(handle)) {
         return enable == 1 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
+    }
     (handle->MacType == VEK_MAC_V128 ? _VekV128SwitchPools : SwitchPools)(handle, enable == 1);
     if (enable == 1) AssignPools(handle);
     return VEK_SUCCESS;
@@ -196,7 +198,11 @@ VEK_STATUS _VekLorvexSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable
 
 VEK_STATUS _VekLorvexWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                               uint32_t index) {
-    return _VekLorvexPassOn(lorvex_set_rar(_VekLorvexHw(handle), index, address, 0, 1));
+    const lorvex_status status = lorvex_set_rar(_VekLorvexHw(handle), index, address, 0, 1);
+    // The pool that the entry was dealt to would get the frames as well.
+    if (status == LORVEX_SUCCESS && _VekLorvexIsLaterPort(handle))
+        PutPools(handle, ADDRESS_POOLS(index), 1);
+    return _VekLorvexPassOn(status);
 }
 
 VEK_STATUS _VekLorvexReadReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t index, uint8_t* address,

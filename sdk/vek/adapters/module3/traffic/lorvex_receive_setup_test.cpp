@@ -13,6 +13,7 @@ namespace {
 
 using ADDRESS = std::array<uint8_t, 6>;
 constexpr ADDRESS kUnicast = {2, 0x11, 0x22, 0x33, 0x44, 0x55};
+constexpr ADDRESS kOther = {2, 0x11, 0x22, 0x33, 0x44, 0x66};
 constexpr int kNowhere = -1;
 
 TEST_FRAME To(const ADDRESS& address, TEST_FRAME frame = TestFrame(60)) {
@@ -72,6 +73,13 @@ TEST(LorvexReceiveSetup, AnAddressSteersToItsPoolWhilePoolsAreOn) {
         EXPECT_EQ(QueueOf(handle, To(kUnicast)), c.queue);
         EXPECT_EQ(QueueOf(handle, To({2})), c.how.Revision == 0 ? kNowhere : 0);
         EXPECT_EQ(ModelRegister(bench.Device, 0x2F00), c.how.Device == kLorvexV128 ? 0x20u : 0u);
+        // An address that is written now belongs to the first pool only.
+        const int first = c.how.Revision == 0 ? c.queue : 0;  // it has no other than the entry's
+        ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kOther.data(), c.entry), VEK_SUCCESS);
+        EXPECT_EQ(QueueOf(handle, To(kOther)), first);
+        EXPECT_EQ(ReceiveTestFrame(handle, c.queue), TEST_FRAME{});
+        ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), c.entry), VEK_SUCCESS);
+        ASSERT_EQ(VekSetQuvixMode(handle, 1), VEK_SUCCESS);
         ASSERT_EQ(VekSetQuvixMode(handle, 0), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(handle, To(kUnicast)), 0);
 

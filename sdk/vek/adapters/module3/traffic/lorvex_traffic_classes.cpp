@@ -6,6 +6,7 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
 #include "module3/traffic/lorvex_queue_ring.h"
+#include "module3/virtual/lorvex_virtual_devices.h"
 #include "registers/repeated_write.h"
 
 namespace {
@@ -109,7 +110,7 @@ VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint
         (void)VekWriteMacRegister32(handle, RX_MULTIPLE_QUEUES,
                                     on ? mode | RX_EIGHT_CLASSES : mode & ~RX_EIGHT_CLASSES);
     }
-    const uint32_t kept = _VekLorvexInterface(handle)->HasFunctions ? TX_FUNCTIONS : 0;
+    const uint32_t kept = _VekLorvexHasFunctions(handle) ? TX_FUNCTIONS : 0;
     (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES & ~kept,
                                   on ? TX_EIGHT_CLASSES : 0);
     if (!on) {

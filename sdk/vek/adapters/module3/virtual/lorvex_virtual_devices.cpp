@@ -8,6 +8,7 @@
 #include "module3/lorvex_adapter.h"
 #include "module3/module3.h"
 #include "module3/traffic/lorvex_queues.h"
+#include "module3/traffic/lorvex_ring_access.h"
 #include "pci/pci_services.h"
 #include "registers/repeated_write.h"
 #include "vek/pci.h"
@@ -105,9 +106,8 @@ void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uin
 }
 
 void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
-    _VekLorvexInterface(handle)->HasFunctions = true;
+    if (_VekLorvexHasFunctions(handle)) return;
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    if ((mode & POOLS_OF_FOUR_QUEUES) == POOLS_OF_FOUR_QUEUES) return;
     (void)VekWriteMacRegister32(handle, QUEUE_MODE,
                                 (mode & ~QUEUE_MODE_RSS) | POOLS_OF_FOUR_QUEUES);
 
@@ -123,7 +123,10 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     Change(handle, POOL_CONTROL, 0, POOL_CONTROL_ENABLE);
     // The port's own pool. The functions enable theirs when they start.
     Change(handle, POOLS_THAT_RECEIVE, 0, 1);
-    Change(handle, POOLS_THAT_SEND, 0, 1);
+    // The port may send from any of its queues.
+    for (const uint32_t half : {0, 4}) {
+        (void)VekWriteMacRegister32(handle, POOLS_THAT_SEND + half, UINT32_MAX);
+    }
 
     // The transmit queues are divided anew only while their arbiter stands still.
     const uint32_t arbiter = _VekReadMacRegister32Value(handle, TX_ARBITER);
@@ -132,25 +135,29 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter);
 }
 
-void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
-    const bool present = GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0;
-    if (!present && !_VekLorvexInterface(handle)->HasFunctions) return;
-    _VekLorvexInterface(handle)->HasFunctions = false;
+// Else the port would go on looking for its frames in them.
+void LeavePools(VEK_ADAPTER_HANDLE handle) {
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
     const bool has_rss = GetBits(mode, QUEUE_MODE_HASHED_FIELDS) != 0;
     const bool has_classes = _VekLorvexInterface(handle)->HasClasses;
-    // Else the port would go on looking for its frames in pools.
     Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES,
            (has_rss ? QUEUE_MODE_RSS : 0) | (has_classes ? QUEUE_MODE_CLASSES : 0));
-    Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
-    Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);
     Change(handle, TX_QUEUE_MODE, TX_QUEUE_MODE_POOLS, 0);
+}
+
+void RemoveFunctions(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    Change(handle, BUS_EXTENDED_CONTROL, BUS_EXTENDED_CLEARED, 0);
+    Change(handle, INTERRUPT_MODE, INTERRUPT_MODE_POOLS, 0);
+    // After a reset there may be pools of the port's own.
+    if (_VekLorvexHasFunctions(handle)) LeavePools(handle);
     WriteConfig(handle, IOV_CONTROL,
                 config[IOV_CONTROL] & ~(IOV_CONTROL_MEMORY_SPACE | IOV_CONTROL_ENABLE));
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS, 0));
     Change(handle, BUS_CONTROL, BUS_CONTROL_FUNCTIONS, 0);
-    _VekLorvexEnableQueues(handle, _VekLorvexInterface(handle)->QueuesOn);
+    if (GetBits(config[IOV_NUMBER], IOV_NUMBER_OF_FUNCTIONS) != 0) {
+        _VekLorvexEnableQueues(handle, _VekLorvexInterface(handle)->QueuesOn);
+    }
 }
 
 VEK_DEVICE_LOCATION LocationOf(const VEK_DEVICE_LOCATION& port, uint32_t function) {
@@ -217,6 +224,11 @@ uint32_t _VekLorvexGetNumOfSupportedVfs(VEK_ADAPTER_HANDLE handle) {
     uint32_t limits = 0;
     if (VekReadPciExpressConfig32(handle->Location, IOV_LIMITS, &limits) != VEK_SUCCESS) return 0;
     return GetBits(limits, IOV_LIMITS_TOTAL);
+}
+
+bool _VekLorvexHasFunctions(VEK_ADAPTER_HANDLE handle) {
+    return _VekLorvexIsLaterPort(handle) &&
+           (_VekReadMacRegister32Value(handle, TX_QUEUE_MODE) & TX_QUEUE_MODE_POOLS) != 0;
 }
 
 VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count,

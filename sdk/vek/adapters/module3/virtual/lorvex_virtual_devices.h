@@ -19,6 +19,8 @@ inline uint32_t* _VekLorvexWordsOf(LORVEX_MESSAGE* message) {
 // ---- The port
 
 uint32_t _VekLorvexGetNumOfSupportedVfs(VEK_ADAPTER_HANDLE handle);
+// Whether the port's queues are divided among virtual functions. A reset ends that.
+bool _VekLorvexHasFunctions(VEK_ADAPTER_HANDLE handle);
 // At most 64; function i gets pool i and receive address i + 1. The port's switch is set up only
 // once after each reset. While a port has some, their number stays.
 VEK_STATUS _VekLorvexEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count,

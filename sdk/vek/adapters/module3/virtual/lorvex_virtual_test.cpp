@@ -129,7 +129,7 @@ TEST(LorvexVirtual, EnablingSetsTheSwitchUpAndDisablingTakesItBack) {
     EXPECT_EQ(
         switches(),
         (REGISTER_WRITES{
-            {0x5818, 0}, {0x11050, 0}, {0x898, 0x10}, {0x51B0, 0}, {0x8120, 9}, {0x11000, 0}}));
+            {0x11050, 0}, {0x898, 0x10}, {0x5818, 0}, {0x51B0, 0}, {0x8120, 9}, {0x11000, 0}}));
     EXPECT_EQ(MachinePeekConfig(bench.Device, 0x168, 2), 0u);
     EXPECT_EQ(MachinePeekConfig(bench.Device, 0x170, 2), 0u);
     EXPECT_EQ(LocationsOf(bench.Handle).size(), 0u);
@@ -291,6 +291,28 @@ TEST(LorvexVirtual, KeepTheirPoolsFromThePortsPoolsAndTrafficClasses) {
     }
     ASSERT_EQ(VekResetAdapter(port), VEK_SUCCESS);  // after which they have no pools
     EXPECT_EQ(VekSetQuvixMode(port, 1), VEK_SUCCESS);
+    EXPECT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+    EXPECT_EQ(ModelRegister(bench.Device, 0x5818), 8u) << "the port's own";
+}
+
+TEST(LorvexVirtual, TakeThePlaceOfThePortsPoolsAndClasses) {
+    for (const uint32_t queues_per_pool : {0, 2, 4}) {
+        SCOPED_TRACE(queues_per_pool);
+        VIRTUAL_BENCH bench;
+        const VEK_ADAPTER_HANDLE port = bench.Handle;
+        ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
+        uint32_t classes = 0;
+        const VEK_MULTIPLE_RX_QUEUE_CONFIGURATION hashing = {1, queues_per_pool, 0};
+        ASSERT_EQ(VekSetMultipleRxQueueConfiguration(port, &hashing), VEK_SUCCESS);
+        ASSERT_EQ(VekSetFifoSize(port, 1, &classes), VEK_SUCCESS);
+        ASSERT_EQ(VekSetQuvixMode(port, 1), VEK_SUCCESS);
+        ASSERT_EQ(VekEnableVirtualDevices(port, 20, 1), VEK_SUCCESS);
+        // From the queue of the last class.
+        ASSERT_EQ(VekSetCurrentRxQueue(port, 0), VEK_SUCCESS);
+        LorvexEnableUnits(port);
+        ExpectDelivered(port, port, 3);
+        ExpectDelivered(port, bench.StartVirtual(3), 3);
+    }
 }
 
 TEST(LorvexVirtual, AQueueThatThePortHasDisabledStaysOff) {

@@ -525,9 +525,9 @@ VEK_STATUS VekSetConfigurationByteMap(VEK_ADAPTER_HANDLE handle, const void* map
 uint8_t VekIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 VEK_STATUS VekSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
-// Multiple receive pools on or off. The receive addresses are then dealt out to the pools; those
-// written later belong to the first one. A 10 GbE adapter with virtual functions refuses pools of
-// its own.
+// Multiple receive pools on or off. The receive addresses are then dealt out to the pools. One that
+// is written later belongs to the first pool, on 10 GbE adapters other than the V128 to its
+// entry's. A 10 GbE adapter with virtual functions refuses pools of its own.
 VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Succeeds when the family has no such switch.

@@ -60,6 +60,11 @@ void PutPools(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint64_t pools) {
     Put(handle, offset + 4, _VekLorvexHigh(pools));
 }
 
+uint64_t PoolsOf(VEK_ADAPTER_HANDLE handle, uint32_t entry) {
+    const uint64_t high = _VekReadMacRegister32Value(handle, ADDRESS_POOLS(entry) + 4);
+    return high << 32 | _VekReadMacRegister32Value(handle, ADDRESS_POOLS(entry));
+}
+
 // 0: the pools do not hash.
 uint32_t HashQueues(VEK_ADAPTER_HANDLE handle) {
     return handle->MultipleRxQueue.Quvix == 1 ? handle->MultipleRxQueue.QueuesPerPool : 0;
@@ -198,10 +203,11 @@ VEK_STATUS _VekLorvexSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable
 
 VEK_STATUS _VekLorvexWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                               uint32_t index) {
+    const bool has_set = _VekLorvexIsLaterPort(handle) && index < VekGetReceiveAddressCount(handle);
+    const uint64_t pools = has_set ? PoolsOf(handle, index) : 0;
     const lorvex_status status = lorvex_set_rar(_VekLorvexHw(handle), index, address, 0, 1);
-    // The pool that the entry was dealt to would get the frames as well.
-    if (status == LORVEX_SUCCESS && _VekLorvexIsLaterPort(handle))
-        PutPools(handle, ADDRESS_POOLS(index), 1);
+    // It has added the first pool, which would get the frames of another as well.
+    if (pools != 0 && !(pools & 1)) SwitchBits(handle, ADDRESS_POOLS(index), 1, false);
     return _VekLorvexPassOn(status);
 }
 
@@ -217,8 +223,7 @@ VEK_STATUS _VekLorvexReadReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t inde
     if (handle->MacType == VEK_MAC_V128) {
         *pools = GetBits(high, ADDRESS_POOL_OF_V128);
     } else {
-        *pools = _VekReadMacRegister32Value(handle, ADDRESS_POOLS(index));
-        *pools |= uint64_t{_VekReadMacRegister32Value(handle, ADDRESS_POOLS(index) + 4)} << 32;
+        *pools = PoolsOf(handle, index);
     }
     return VEK_SUCCESS;
 }

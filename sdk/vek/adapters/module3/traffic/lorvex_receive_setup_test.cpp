@@ -73,10 +73,10 @@ TEST(LorvexReceiveSetup, AnAddressSteersToItsPoolWhilePoolsAreOn) {
         EXPECT_EQ(QueueOf(handle, To(kUnicast)), c.queue);
         EXPECT_EQ(QueueOf(handle, To({2})), c.how.Revision == 0 ? kNowhere : 0);
         EXPECT_EQ(ModelRegister(bench.Device, 0x2F00), c.how.Device == kLorvexV128 ? 0x20u : 0u);
-        // An address that is written now belongs to the first pool only.
-        const int first = c.how.Revision == 0 ? c.queue : 0;  // it has no other than the entry's
+        // An address that is written now belongs to its entry's pool, on a V128 to the first.
+        const bool first = c.how.Device == kLorvexV128 && c.how.Revision != 0;
         ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kOther.data(), c.entry), VEK_SUCCESS);
-        EXPECT_EQ(QueueOf(handle, To(kOther)), first);
+        EXPECT_EQ(QueueOf(handle, To(kOther)), first ? 0 : c.queue);
         EXPECT_EQ(ReceiveTestFrame(handle, c.queue), TEST_FRAME{});
         ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), c.entry), VEK_SUCCESS);
         ASSERT_EQ(VekSetQuvixMode(handle, 1), VEK_SUCCESS);

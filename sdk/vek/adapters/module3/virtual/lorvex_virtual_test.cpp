@@ -288,6 +288,12 @@ TEST(LorvexVirtual, KeepTheirPoolsFromThePortsPoolsAndTrafficClasses) {
         LorvexEnableUnits(port);
         ExpectDelivered(port, function, 3);
         ExpectDelivered(function, next, 3);
+
+        ADDRESS address = {};
+        ASSERT_EQ(VekReadAdapterMacAddress(function, address.data()), VEK_SUCCESS);
+        ASSERT_EQ(VekWriteReceiveAddressEntry(port, address.data(), 4), VEK_SUCCESS);
+        ExpectDelivered(next, function, 3);
+        EXPECT_EQ(ReceiveTestFrame(port), TEST_FRAME{});
     }
     ASSERT_EQ(VekResetAdapter(port), VEK_SUCCESS);  // after which they have no pools
     EXPECT_EQ(VekSetQuvixMode(port, 1), VEK_SUCCESS);

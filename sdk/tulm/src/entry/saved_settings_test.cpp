@@ -131,6 +131,26 @@ TEST(SavedSettings, ATestLeavesNoOtherOffloadsThanItFound) {
     }
 }
 
+TEST(SavedSettings, AFilterTestLeavesTheCallersFilters) {
+    for (const char* family : {"lorvex", "dovra device=0x4740"}) {
+        SCOPED_TRACE(family);
+        ENGINE_BENCH bench(family);
+        std::vector<VEK_FIVE_TUPLE_FILTER> tuples(
+            VekGetFilterCapability(bench.Handle, VEK_FILTER_FIVE_TUPLE));
+        VEK_FIVE_TUPLE_CONFIGURATION configuration{};
+        configuration.Filters = tuples.data();
+        tuples.at(0).DestinationPort = 4321;
+        ASSERT_EQ(VekSetFiveTupleFilterConfiguration(bench.Handle, &configuration, 1), VEK_SUCCESS);
+        EXPECT_EQ(TulmPerformDiagnosticTest(bench.Adapter, nullptr, 0, TULM_TEST_FIVE_TUPLE_FILTERS,
+                                            &bench.Stop, nullptr, nullptr),
+                  VEK_SUCCESS);
+        tuples.assign(tuples.size(), {});
+        ASSERT_EQ(VekGetFiveTupleFilterConfiguration(bench.Handle, &configuration), VEK_SUCCESS);
+        EXPECT_EQ(+tuples[0].DestinationPort, 4321);
+        EXPECT_EQ(+tuples[1].DestinationPort, 0);
+    }
+}
+
 TEST(SavedSettings, TheLinkTestLeavesThePortItsFlowControl) {
     for (const char* family : {"dovra device=0x4140", "v12x"}) {
         SCOPED_TRACE(family);

@@ -119,8 +119,11 @@ VEK_STATUS TestTuples(FILTER_TEST& test) {
     const uint32_t count = VekGetFilterCapability(handle, VEK_FILTER_FIVE_TUPLE);
     test.Parameters->AcceptBroadcastPackets = true;
     VEK_FIVE_TUPLE_CONFIGURATION configuration{};
-    configuration.Filters = VekAllocate<VEK_FIVE_TUPLE_FILTER>(count);
+    VEK_FIVE_TUPLE_CONFIGURATION own{};
+    configuration.Filters = VekAllocate<VEK_FIVE_TUPLE_FILTER>(2 * count);
     if (configuration.Filters == nullptr) return VEK_NOT_ENOUGH_SPACE;
+    own.Filters = configuration.Filters + count;
+    (void)VekGetFiveTupleFilterConfiguration(handle, &own);
 
     VEK_STATUS status = CallSlot(test.Adapter, &SLOTS::SetupFiveTupleFilters, &configuration);
     if (status == VEK_SUCCESS) {
@@ -129,6 +132,7 @@ VEK_STATUS TestTuples(FILTER_TEST& test) {
         (void)VekSetCurrentTxQueue(handle, 0);
         status = SendToTuples(test, &configuration, count);
     }
+    (void)VekSetFiveTupleFilterConfiguration(handle, &own, 1);
     VekFreeMemory(configuration.Filters);
     return status;
 }
@@ -235,10 +239,15 @@ VEK_STATUS _TulmGenericTestStrandelFilters(TULM_ADAPTER_NODE* adapter,
     FILTER_TEST test{adapter, parameters, settings, stop};
     const uint32_t count = VekGetFilterCapability(adapter->VekHandle, VEK_FILTER_FLOW);
     VEK_FLOW_FILTER_CONFIGURATION configuration{};
-    configuration.Filters = VekAllocate<VEK_FLOW_FILTER>(count);
-    const VEK_STATUS status = configuration.Filters != nullptr
-                                  ? TestFlows(test, &configuration, count)
-                                  : VEK_NOT_ENOUGH_SPACE;
+    VEK_FLOW_FILTER_CONFIGURATION own{};
+    configuration.Filters = VekAllocate<VEK_FLOW_FILTER>(2 * count);
+    VEK_STATUS status = VEK_NOT_ENOUGH_SPACE;
+    if (configuration.Filters != nullptr) {
+        own.Filters = configuration.Filters + count;
+        (void)VekGetFlowFilterConfiguration(adapter->VekHandle, &own);
+        status = TestFlows(test, &configuration, count);
+        (void)VekSetFlowFilterConfiguration(adapter->VekHandle, &own, 1);
+    }
     VekDebugPrint(VEK_TRACE_DIAGNOSTICS, "Exiting Strandel Offload test with status %d.\n", status);
     SelectFirstQueues(test);
     VekFreeMemory(configuration.Filters);

@@ -23,6 +23,7 @@ struct VEK_K30X_ADAPTER_INTERFACE {
     // The packet engine reads these two from a second thread: see traffic/shared_word.h.
     uint32_t CurrentTxQueue;
     uint32_t CurrentRxQueue;
+    uint32_t DisabledRxQueues;  // a bit for each that was switched off since it was last chosen
     // One record for each queue; null, with counts that may be set, after a failed opening.
     VEK_K30X_TX_CONTROL* TxQueues;
     VEK_K30X_RX_CONTROL* RxQueues;

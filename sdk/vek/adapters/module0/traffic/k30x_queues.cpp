@@ -29,6 +29,14 @@ void EnableTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     }
 }
 
+void EnableReceiveQueueAgain(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    _VekK30xInterface(handle)->DisabledRxQueues &= ~(1u << queue);
+    const uint32_t registers = K30xRxQueueAt(queue);
+    _VekK30xSetBits(handle, registers + K30X_QUEUE_CONTROL, K30X_QUEUE_ENABLE);
+    // The write of the tail makes the queue fetch.
+    (void)_VekK30xChangeRegister(handle, registers + K30X_RING_TAIL, 0, 0);
+}
+
 template <typename Control>
 VEK_STATUS CountDescriptors(const Control* control, uint32_t* count) {
     const bool has_ring = control != nullptr && control->ring != nullptr;
@@ -74,6 +82,7 @@ VEK_STATUS _VekK30xSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) 
         if (status != VEK_SUCCESS) return status;
     }
     if (!K30xIsRingInUse(control)) _VekK30xSetupReceiveStructuresPerQueue(handle, control, queue);
+    if (k30x->DisabledRxQueues >> queue & 1) EnableReceiveQueueAgain(handle, queue);
     return VEK_SUCCESS;
 }
 

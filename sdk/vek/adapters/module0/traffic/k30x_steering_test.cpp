@@ -113,6 +113,10 @@ TEST(K30xSteering, TupleFiltersChooseByProtocolPortAndPriority) {
         ASSERT_EQ(VekSetChecksumOffload(bench.Handle, offload), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), 1u);
     }
+    ASSERT_EQ(VekDisableRxQueue(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), kNowhere);
+    ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), 1u);
     EXPECT_EQ(_VekK30xSetupTupleFilters(bench.Handle, 2), VEK_INITIALIZATION_FAILED);
     ASSERT_EQ(VekSetChecksumOffload(bench.Handle, 0), VEK_SUCCESS);
     EXPECT_EQ(QueueOf(bench.Handle, K30xIpFrame(6, 50, 80)), 0u);

@@ -154,6 +154,7 @@ VEK_STATUS _VekK30xDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
         return VEK_INVALID_PARAMETER;
     }
     _VekK30xClearBits(handle, K30xRxQueueAt(queue) + K30X_QUEUE_CONTROL, K30X_QUEUE_ENABLE);
+    _VekK30xInterface(handle)->DisabledRxQueues |= 1u << queue;
     return VEK_SUCCESS;
 }
 

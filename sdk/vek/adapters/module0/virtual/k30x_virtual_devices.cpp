@@ -115,13 +115,14 @@ VEK_STATUS Enable(VEK_ADAPTER_HANDLE handle, const uint32_t* config, uint32_t co
 }
 
 VEK_STATUS Disable(VEK_ADAPTER_HANDLE handle, const uint32_t* config) {
+    // Another handle may have switched them off.
+    _VekK30xInterface(handle)->HasFunctions = false;
     if ((config[IOV_CONTROL] & IOV_CONTROL_ENABLE) == 0) return VEK_SUCCESS;
     WriteConfig(handle, IOV_CONTROL, config[IOV_CONTROL] & ~IOV_CONTROL_ENABLE);
     WriteConfig(handle, IOV_NUMBER, PutBits(config[IOV_NUMBER], IOV_NUMBER_ENABLED, 0));
     WriteConfig(handle, FLASH_BAR, config[IOV_REGISTER_BAR]);
     // The next access to the flash maps it.
     handle->Flash.FlashBarAddress = config[IOV_REGISTER_BAR] & ~PCI_BASE_ADDRESS_MEMORY_FLAGS;
-    _VekK30xInterface(handle)->HasFunctions = false;
     // In pools the port would miss broadcasts.
     _VekK30xClearBits(handle, K30X_MRQC, PutBits(0u, K30X_MRQC_MODE, MaxBits(K30X_MRQC_MODE)));
     _VekK30xWidenReceiveUnit(handle);

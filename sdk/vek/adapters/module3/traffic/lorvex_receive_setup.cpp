@@ -150,6 +150,7 @@ VEK_STATUS _VekLorvexGetQueueLimits(VEK_ADAPTER_HANDLE handle, uint32_t* pools,
     } limits = {1, 1, 1};
     if (handle->MacType == VEK_MAC_V128) limits = {16, 8, 0};
     if (_VekLorvexIsLaterPort(handle)) limits = {64, 2, 1};
+    if (_VekLorvexIsLaterPort(handle) && HashQueues(handle) == 4) limits = {32, 4, 1};
     if (pools != nullptr) *pools = limits.Pools;
     if (queues_per_pool != nullptr) *queues_per_pool = limits.QueuesPerPool;
     if (spread != nullptr) *spread = limits.Spread;

@@ -101,7 +101,8 @@ TEST(LorvexReceiveSetup, TheHashSpreadsOverQueuesAlsoWithinAPool) {
     struct {
         uint32_t per_pool;
         int tcp_queue, udp_queue;
-    } const cases[] = {{0, 8, 2}, {2, 10, 10}, {4, 20, 22}};
+        uint32_t entry, last_split;
+    } const cases[] = {{0, 8, 2, 0, 0}, {2, 10, 10, 5, 0xEAFC}, {4, 20, 22, 32 + 5, 0xEA7C}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.per_pool);
         const LORVEX_LOOPBACK_BENCH bench({.DescriptorType = 1});
@@ -110,10 +111,10 @@ TEST(LorvexReceiveSetup, TheHashSpreadsOverQueuesAlsoWithinAPool) {
             ASSERT_EQ(VekSetCurrentRxQueue(handle, queue), VEK_SUCCESS);
         if (c.per_pool != 0) {
             handle->MultipleRxQueue = {1, c.per_pool, 0};
-            ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), 5), VEK_SUCCESS);
+            ASSERT_EQ(VekWriteReceiveAddressEntry(handle, kUnicast.data(), c.entry), VEK_SUCCESS);
             ASSERT_EQ(VekSetQuvixMode(handle, 1), VEK_SUCCESS);
             EXPECT_EQ(ModelRegister(bench.Device, 0x54BC), c.per_pool << 29);
-            EXPECT_EQ(ModelRegister(bench.Device, 0xEAFC), c.per_pool << 29);
+            EXPECT_EQ(ModelRegister(bench.Device, c.last_split), c.per_pool << 29);
         }
         ASSERT_EQ(_VekLorvexSetupRss(handle, 1), VEK_SUCCESS);
         EXPECT_EQ(QueueOf(handle, udp), c.udp_queue);

@@ -98,7 +98,7 @@ void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uin
     (void)VekWriteReceiveAddressEntry(handle, address, entry);
     const uint32_t pool = 1u << function % 32;
     (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry), function < 32 ? pool : 0);
-    if (function >= 32) (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry) + 4, pool);
+    (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry) + 4, function < 32 ? 0 : pool);
 
     (void)VekWriteMacRegister32(handle, FUNCTION_CONFIG_ADDRESS,
                                 PutBits(FUNCTION_CONFIG_COMMAND, FUNCTION_CONFIG_NUMBER, function));
@@ -116,6 +116,11 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     Change(handle, ADDRESS_POOLS(0), 0, 1);
     for (uint32_t function = 0; function < count; ++function) {
         ConnectFunction(handle, address, function);
+    }
+    // The other entries are the port's, also if earlier pools had them.
+    for (uint32_t entry = count + 1; entry < VekGetReceiveAddressCount(handle); ++entry) {
+        (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry), 1);
+        (void)VekWriteMacRegister32(handle, ADDRESS_POOLS(entry) + 4, 0);
     }
     Change(handle, BUS_CONTROL, 0, BUS_CONTROL_FUNCTIONS);
     Change(handle, BUS_EXTENDED_CONTROL, 0, BUS_EXTENDED_SET);

@@ -318,6 +318,14 @@ TEST(LorvexVirtual, TakeThePlaceOfThePortsPoolsAndClasses) {
         LorvexEnableUnits(port);
         ExpectDelivered(port, port, 3);
         ExpectDelivered(port, bench.StartVirtual(3), 3);
+
+        // An entry without a function is the port's.
+        const ADDRESS address = {2, 0, 0, 0, 0, 1};
+        ASSERT_EQ(VekWriteReceiveAddressEntry(port, address.data(), 30), VEK_SUCCESS);
+        TEST_FRAME frame = TestFrame(60);
+        std::ranges::copy(address, frame.begin());
+        ASSERT_EQ(SendTestFrame(port, frame), VEK_SUCCESS);
+        EXPECT_EQ(ReceiveTestFrame(port), frame);
     }
 }
 

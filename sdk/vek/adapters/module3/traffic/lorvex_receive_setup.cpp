@@ -204,11 +204,19 @@ VEK_STATUS _VekLorvexSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable
 
 VEK_STATUS _VekLorvexWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                               uint32_t index) {
-    const bool has_set = _VekLorvexIsLaterPort(handle) && index < VekGetReceiveAddressCount(handle);
-    const uint64_t pools = has_set ? PoolsOf(handle, index) : 0;
-    const lorvex_status status = lorvex_set_rar(_VekLorvexHw(handle), index, address, 0, 1);
-    // It has added the first pool, which would get the frames of another as well.
-    if (pools != 0 && !(pools & 1)) SwitchBits(handle, ADDRESS_POOLS(index), 1, false);
+    lorvex_hw* hw = _VekLorvexHw(handle);
+    if (!_VekLorvexIsLaterPort(handle) || index >= VekGetReceiveAddressCount(handle)) {
+        return _VekLorvexPassOn(lorvex_set_rar(hw, index, address, 0, 1));
+    }
+    const bool has_pools = _VekReadMacRegister32Value(handle, POOL_CONTROL) & POOLS_ON;
+    const uint64_t pools = PoolsOf(handle, index);
+    // Adds the first pool.
+    const lorvex_status status = lorvex_set_rar(hw, index, address, 0, 1);
+    if (!has_pools) {
+        PutPools(handle, ADDRESS_POOLS(index), 1);
+    } else if (pools != 0 && !(pools & 1)) {
+        SwitchBits(handle, ADDRESS_POOLS(index), 1, false);
+    }
     return _VekLorvexPassOn(status);
 }
 

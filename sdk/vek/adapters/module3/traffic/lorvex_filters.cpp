@@ -10,6 +10,8 @@
 #include "module3/hardware/v129/lorvex_strandel.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_byte_order.h"
+#include "module3/traffic/lorvex_receive_setup.h"
+#include "module3/traffic/lorvex_ring_access.h"
 #include "registers/repeated_write.h"
 #include "vek/registers.h"
 
@@ -332,16 +334,16 @@ uint8_t _VekLorvexFindReceiveAddress(VEK_ADAPTER_HANDLE handle, const uint8_t* a
     uint32_t queues_per_pool = 1;
     uint8_t pool_mode = 0;
     (void)VekGetQueueLimits(handle, nullptr, &queues_per_pool, &pool_mode);
+    // Without pools every entry is the port's, whatever pool it had.
+    const bool any_pool = _VekLorvexIsLaterPort(handle) && !_VekLorvexHasPools(handle);
     const uint32_t count = VekGetReceiveAddressCount(handle);
     for (uint32_t index = 0; index < count; ++index) {
         uint8_t held[6] = {};
         uint64_t pools = 0;
         uint8_t valid = 0;
         (void)VekReadReceiveAddress(handle, index, held, &pools, &valid);
-        if (valid != 0 && CoversQueue(handle, pools, queue, queues_per_pool, pool_mode) &&
-            std::memcmp(held, address, sizeof held) == 0) {
-            return 1;
-        }
+        if (valid == 0 || std::memcmp(held, address, sizeof held) != 0) continue;
+        if (any_pool || CoversQueue(handle, pools, queue, queues_per_pool, pool_mode)) return 1;
     }
     return 0;
 }

@@ -135,6 +135,10 @@ VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     return VEK_SUCCESS;
 }
 
+bool _VekLorvexHasPools(VEK_ADAPTER_HANDLE handle) {
+    return (_VekReadMacRegister32Value(handle, POOL_CONTROL) & POOLS_ON) != 0;
+}
+
 void _VekV128SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {
     (void)_VekChangeMacRegister32(handle, POOL_CONTROL_OF_V128,
                                   on ? POOL_CONTROL_OF_V128_MODE : POOLS_ON, on ? POOLS_ON : 0);
@@ -208,7 +212,7 @@ VEK_STATUS _VekLorvexWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const u
     if (!_VekLorvexIsLaterPort(handle) || index >= VekGetReceiveAddressCount(handle)) {
         return _VekLorvexPassOn(lorvex_set_rar(hw, index, address, 0, 1));
     }
-    const bool has_pools = _VekReadMacRegister32Value(handle, POOL_CONTROL) & POOLS_ON;
+    const bool has_pools = _VekLorvexHasPools(handle);
     const uint64_t pools = PoolsOf(handle, index);
     // Adds the first pool.
     const lorvex_status status = lorvex_set_rar(hw, index, address, 0, 1);

@@ -91,7 +91,8 @@ TEST(LorvexReceiveSetup, AnAddressSteersToItsPoolWhilePoolsAreOn) {
         EXPECT_EQ(address, kUnicast);
         EXPECT_EQ(pools, c.pools);
         EXPECT_EQ(valid, 1);
-        // One that is written without pools is the port's.
+        const bool found = c.how.Device != kLorvexV128 || c.pools == 0;
+        EXPECT_EQ(VekFindReceiveAddress(handle, kUnicast.data(), 0), found);
         ASSERT_EQ(VekWriteReceiveAddress(handle, c.entry, kOther.data()), VEK_SUCCESS);
         EXPECT_EQ(VekFindReceiveAddress(handle, kOther.data(), 0), 1);
     }

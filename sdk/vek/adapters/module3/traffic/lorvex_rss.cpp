@@ -76,8 +76,8 @@ VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
         // Pools, virtual functions and traffic classes stay.
         const uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
-        (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES,
-                                    control & ~(HASHED_FIELDS | RssBitOf(control)));
+        (void)_VekChangeMacRegister32(handle, MULTIPLE_QUEUES, HASHED_FIELDS | RssBitOf(control),
+                                      0);
         (void)_VekChangeMacRegister32(handle, RX_CHECKSUM_CONTROL, HASH_IN_DESCRIPTOR, 0);
         return VEK_SUCCESS;
     }

@@ -101,14 +101,13 @@ VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
 VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count) {
     *class_count = kClasses;
     const bool on = enable == 1;
-    const uint32_t mode = _VekReadMacRegister32Value(handle, RX_MULTIPLE_QUEUES);
-    const bool has_pools = (mode & RX_POOLS) != 0;
+    const bool has_pools = _VekReadMacRegister32Value(handle, RX_MULTIPLE_QUEUES) & RX_POOLS;
     if (on && has_pools) return VEK_RESOURCE_UNAVAILABLE;
     _VekLorvexInterface(handle)->HasClasses = on;
     DividePacketBuffers(handle, on, RX_ARBITER);
     if (!has_pools) {
-        (void)VekWriteMacRegister32(handle, RX_MULTIPLE_QUEUES,
-                                    on ? mode | RX_EIGHT_CLASSES : mode & ~RX_EIGHT_CLASSES);
+        (void)_VekChangeMacRegister32(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
+                                      on ? RX_EIGHT_CLASSES : 0);
     }
     const uint32_t kept = _VekLorvexHasFunctions(handle) ? TX_FUNCTIONS : 0;
     (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES & ~kept,

@@ -181,8 +181,8 @@ VEK_STATUS VekSetCurrentIpSecSa(VEK_ADAPTER_HANDLE handle, uint8_t index,
 
 // Filter tables have VekGetFilterCapability entries. Only with `generate` 1 is the caller's table
 // taken over, and the adapter's record gets ten filters that match none of its entries. The first
-// call on an adapter must be such a one. Filters that are on change when their offload is switched
-// off and on.
+// call on an adapter must be such a one. While the offload is on, the controller keeps the old
+// filters: switch it off and on for the new ones.
 VEK_STATUS VekSetFiveTupleFilterConfiguration(VEK_ADAPTER_HANDLE handle,
                                               const VEK_FIVE_TUPLE_CONFIGURATION* configuration,
                                               uint8_t generate);

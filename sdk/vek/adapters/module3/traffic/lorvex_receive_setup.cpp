@@ -126,7 +126,7 @@ uint64_t Fold(VEK_ADAPTER_HANDLE handle, COUNTER counter) {
 }  // namespace
 
 VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
-    // Their pools are not to be dealt out anew.
+    // The functions have the pools. Dealt out anew, one would get the frames of another.
     if (_VekLorvexHasFunctions(handle)) {
         return enable == 1 ? VEK_RESOURCE_UNAVAILABLE : VEK_SUCCESS;
     }
@@ -214,7 +214,7 @@ VEK_STATUS _VekLorvexWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const u
     }
     const bool has_pools = _VekLorvexHasPools(handle);
     const uint64_t pools = PoolsOf(handle, index);
-    // Adds the first pool.
+    // This adds the first pool. While there are pools, only the entry's own is to get the frames.
     const lorvex_status status = lorvex_set_rar(hw, index, address, 0, 1);
     if (!has_pools) {
         PutPools(handle, ADDRESS_POOLS(index), 1);

@@ -140,7 +140,7 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter);
 }
 
-// Else the port would go on looking for its frames in them.
+// Without this the port would go on sorting its frames into the functions' pools.
 void LeavePools(VEK_ADAPTER_HANDLE handle) {
     const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
     const bool has_rss = GetBits(mode, QUEUE_MODE_HASHED_FIELDS) != 0;

@@ -5,6 +5,7 @@
 #include "module4/moxel_traffic.h"
 #include "registers/repeated_write.h"
 #include "traffic/dma_copy.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -220,6 +221,10 @@ bool FindNicCqe(VEK_MOXEL_CQ* cq) {
     return IsFilled(*cq, cq->Index);
 }
 
+void RetireTransmit(VEK_MOXEL_QUEUE* queue) {
+    if (queue->InFlight != 0) --queue->InFlight;
+}
+
 // The controller fills the entries in turn and does not wait until somebody has taken them. A
 // packet's entry does not name its buffer either: only the order of the two rings pairs them. So
 // all entries are taken as they come, and what they say is kept with the queue. Under the lock.
@@ -234,6 +239,7 @@ void CollectNicCqes(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_CQ* cq) {
         cq->Index = (cq->Index + 1) % cq->Count;
         const bool failed = GetBits(state, NIC_CQE_ERROR) != 0;
         if (GetBits(state, NIC_CQE_TRANSMIT) != 0) {
+            RetireTransmit(queue);
             if (failed) continue;
             VekDebugPrint(VEK_TRACE_TRANSMIT | VEK_TRACE_DIAGNOSTICS, "Transmit CQE found\n");
             ++queue->Transmitted;
@@ -245,6 +251,7 @@ void CollectNicCqes(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_CQ* cq) {
     }
     if (taken == 0) return;
     cq->Overrun = taken >= cq->Count;
+    if (cq->Overrun) queue->InFlight = 0;  // some of their entries were overwritten
     _VekMoxelAcknowledgeCompletions(handle, cq->Id, taken);
 }
 
@@ -397,8 +404,13 @@ void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* p
     return block;
 }
 
-VEK_STATUS _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
-    return RingDoorbell(handle, qp_id, true, count);
+VEK_STATUS _VekMoxelAnnounceSend(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
+    VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    // A thread that receives may otherwise take the completion before the transmit is counted.
+    const SPIN_LOCK_HELD held(&moxel->CompletionLock);
+    const VEK_STATUS status = RingDoorbell(handle, qp_id, true, 1);
+    if (status == VEK_SUCCESS) ++moxel->Queues->InFlight;
+    return status;
 }
 
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count) {
@@ -512,7 +524,6 @@ VEK_STATUS _VekMoxelDestroyNicQp(VEK_ADAPTER_HANDLE handle, uint32_t qp_id) {
                             .Address = queue->ContextPhysical});
     const VEK_STATUS status = VekTraceFailure(WaitForCommand(handle, DESTROY_QP), VEK_TRACE_START,
                                               "Completion for Destroy QP WQE errored out\n");
-    _VekMoxelReleaseSendSlots(handle, 0, MOXEL_RING_ENTRIES);
     queue->Exists = false;
     return status;
 }
@@ -570,11 +581,12 @@ VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_
         found = moxel->Queues->Transmitted != 0;
         if (found) --moxel->Queues->Transmitted;
     }
-    _VekMoxelRetireTransmit(handle);
     if (!found) {
         VekDebugPrint(VEK_TRACE_DIAGNOSTICS,
                       "Failed to recieve CQE after Attempt %d in check for NIC completion WQE \n",
                       pass);
+        const SPIN_LOCK_HELD held(&moxel->CompletionLock);
+        if (!moxel->Queues->TransmitUnitOff) RetireTransmit(moxel->Queues);
         return VEK_INITIALIZATION_FAILED;
     }
     return VEK_SUCCESS;
@@ -603,10 +615,11 @@ VEK_STATUS _VekMoxelWaitForReceiveCompletion(VEK_ADAPTER_HANDLE handle, uint32_t
     return VEK_SUCCESS;
 }
 
-void _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle) {
+uint32_t _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle) {
     VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     const SPIN_LOCK_HELD held(&moxel->CompletionLock);
     CollectNicCqes(handle, moxel->Queues->SendCq);
+    return moxel->Queues->InFlight;
 }
 
 void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle) {
@@ -658,6 +671,7 @@ VEK_STATUS _VekMoxelClearQueueRecords(VEK_ADAPTER_HANDLE handle) {
         moxel->Cqs[i] = cleared;
     }
 
+    _VekForgetTransmitPackets(handle);
     VEK_MOXEL_QUEUE& queue = *moxel->Queues;
     VEK_MOXEL_QUEUE cleared = {};
     cleared.SendRing = queue.SendRing;

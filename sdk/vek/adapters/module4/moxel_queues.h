@@ -37,16 +37,12 @@ struct VEK_MOXEL_CQ {
 };
 
 struct VEK_MOXEL_QUEUE {
-    uint32_t InFlight;
-    uint32_t CompletionIndex;  // the send slot of the oldest transmit that is not retired
-
     void* SendRing;
     uint64_t SendRingPhysical;
     uint32_t SendRingSize;
-    uint32_t SendProducer;  // the slot that is sent next; loaded packets lie from here on
-    uint32_t LoadedSends;   // all ones once the ring was loaded whole, which can be sent again
+    uint32_t SendProducer;  // the slot that is sent next
     VEK_MOXEL_CQ* SendCq;
-    uint32_t* TransmitIndexes;  // the pool buffer of each send slot, or VEK_NO_TRANSMIT_BUFFER
+    uint32_t* TransmitIndexes;  // those of traffic/transmit_slots.h; null without resources
 
     void* ReceiveRing;
     uint64_t ReceiveRingPhysical;
@@ -64,6 +60,7 @@ struct VEK_MOXEL_QUEUE {
     bool Exists;  // in the controller
 
     // What the entries of the NIC CQ have said.
+    uint32_t InFlight;                             // transmits whose completion has not come
     uint32_t Transmitted;                          // completions that nobody has waited for
     uint32_t ReceiveProducer;                      // the slot of the next packet that comes
     uint16_t ReceivedLengths[MOXEL_RING_ENTRIES];  // 0: with an error
@@ -81,7 +78,7 @@ void* _VekMoxelAllocateDma(VEK_ADAPTER_HANDLE handle, uint32_t size, uint64_t* p
 
 // ---- Doorbells
 
-VEK_STATUS _VekMoxelAnnounceSends(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
+VEK_STATUS _VekMoxelAnnounceSend(VEK_ADAPTER_HANDLE handle, uint32_t qp_id);
 void _VekMoxelAnnounceReceives(VEK_ADAPTER_HANDLE handle, uint32_t qp_id, uint32_t count);
 void _VekMoxelAcknowledgeCompletions(VEK_ADAPTER_HANDLE handle, uint32_t cq_id, uint32_t count);
 
@@ -104,12 +101,13 @@ VEK_STATUS _VekMoxelDestroyQueues(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekMoxelWaitForControlCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                              uint32_t opcode, uint8_t skip_event,
                                              uint64_t* context);
-// Up to 100 ms for a transmit, whatever the last two say. It retires the oldest transmit also when
-// no completion came.
+// Up to 100 ms for a transmit, whatever the last two say. One that has not left by then no longer
+// counts as in flight, unless it waits for the transmit unit.
 VEK_STATUS _VekMoxelWaitForNicCompletion(VEK_ADAPTER_HANDLE handle, uint32_t cq_id,
                                          uint8_t check_event, uint32_t reserved, uint32_t timeout);
-// Takes them out of the controller's ring, and keeps them for the waits.
-void _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle);
+// Takes them out of the controller's ring, and keeps them for the waits. The result is the number
+// of transmits that are still in flight.
+uint32_t _VekMoxelCollectCompletions(VEK_ADAPTER_HANDLE handle);
 // Those that nobody has waited for, and that the next wait would take for its own.
 void _VekMoxelForgetTransmitCompletions(VEK_ADAPTER_HANDLE handle);
 // Up to 5 ms for the oldest packet. *length changes only when there is one.

@@ -8,6 +8,7 @@
 #include "traffic/dma_copy.h"
 #include "traffic/shared_word.h"
 #include "traffic/transmit_buffers.h"
+#include "traffic/transmit_slots.h"
 
 namespace {
 
@@ -34,9 +35,7 @@ static_assert(sizeof(SEND_WQE) == MOXEL_WQE_BYTES && sizeof(RECEIVE_WQE) == MOXE
 
 constexpr uint32_t kLargestBuffer = 4096;
 constexpr uint32_t kDefaultBuffers = 32;
-constexpr uint32_t kDefaultIndexes = 64;
 constexpr uint32_t kAnnouncedReceives = 30;
-constexpr uint32_t kWholeRing = 0xFFFF'FFFF;
 constexpr uint32_t kConfirmTimeout = 500;
 
 uint32_t BufferSize() { return std::min(VekGetMaximumContiguousAllocationSize(), kLargestBuffer); }
@@ -47,8 +46,9 @@ uint32_t CountOr(uint32_t count, uint32_t otherwise) {
 
 // Null while the controller does not have the queue.
 VEK_MOXEL_QUEUE* LiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {
-    VEK_MOXEL_QUEUE* queues = _VekMoxelInterface(handle)->Queues;
-    return queues != nullptr && queues[number].Exists ? &queues[number] : nullptr;
+    const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
+    if (moxel->Queues == nullptr || number >= moxel->TxQueueCount) return nullptr;
+    return moxel->Queues[number].Exists ? &moxel->Queues[number] : nullptr;
 }
 
 VEK_MOXEL_QUEUE* SendingQueue(VEK_ADAPTER_HANDLE handle, uint32_t number) {
@@ -71,28 +71,26 @@ uint32_t CountWaiting(const VEK_MOXEL_QUEUE& queue) {
     return queue.TransmitUnitOff ? std::min(queue.SentSinceSwitch, queue.SendRingSize - 1) : 0;
 }
 
-// Copies the packet into the pool buffer and makes the send slot name it.
-void FillSendSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t slot, uint32_t index,
-                  const void* packet, uint32_t length, bool completion) {
-    const VEK_TRANSMIT_BUFFER& buffer = handle->TransmitBuffers.Entries[index];
-    const SEND_WQE wqe = {.Flags = PutBits(0u, SEND_FLAGS_COMPLETION, completion),
-                          .Length = length,
-                          .Fragment = PutBits(0u, SEND_FRAGMENT_LENGTH, length),
-                          .Buffer = buffer.PhysicalAddress};
-    if (length != 0) VekUserToKernelMemcpy(buffer.Address, packet, length);
-    queue->TransmitIndexes[slot] = index;
-    StoreWqe(queue->SendRing, slot, &wqe);
-}
-
 // A slot that was not announced stays the next one: the controller would send it in place of the
-// one behind it.
-VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue) {
-    const VEK_STATUS status = _VekMoxelAnnounceSends(handle, queue->QpId, 1);
+// one behind it. Inside VekWithTransmitRings.
+VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, uint32_t queue, VEK_LOADED_PACKET packet,
+                        bool completion) {
+    VEK_MOXEL_QUEUE& record = _VekMoxelInterface(handle)->Queues[queue];
+    const uint32_t slot = record.SendProducer;
+    const SEND_WQE wqe = {
+        .Flags = PutBits(0u, SEND_FLAGS_COMPLETION, completion),
+        .Length = packet.Length,
+        .Fragment = PutBits(0u, SEND_FRAGMENT_LENGTH, packet.Length),
+        .Buffer = handle->TransmitBuffers.Entries[packet.Buffer].PhysicalAddress,
+    };
+    StoreWqe(record.SendRing, slot, &wqe);
+    const VEK_STATUS status = _VekMoxelAnnounceSend(handle, record.QpId);
     if (status != VEK_SUCCESS) return status;
-    queue->SendProducer = (queue->SendProducer + 1) % queue->SendRingSize;
-    if (queue->LoadedSends != kWholeRing && queue->LoadedSends != 0) --queue->LoadedSends;
-    ++queue->InFlight;
-    ++queue->SentSinceSwitch;
+    // Bursts may fill the ring. Its record would take that for an empty one, and so keeps the last
+    // 31 packets only.
+    _VekFinishTransmitSlots(handle, queue, (slot + 2) % record.SendRingSize, slot);
+    record.SendProducer = (slot + 1) % record.SendRingSize;
+    ++record.SentSinceSwitch;
     return VEK_SUCCESS;
 }
 
@@ -140,7 +138,7 @@ void WithdrawTransmitBuffers(VEK_ADAPTER_HANDLE handle, uint32_t number) {
     if (queue == nullptr) return;
     if (queue->InFlight != 0) (void)_VekMoxelSetTransmitUnit(handle, 0);
     VekKernelMemset(queue->SendRing, 0, queue->SendRingSize * MOXEL_WQE_BYTES);
-    queue->LoadedSends = 0;
+    queue->InFlight = 0;
 }
 
 }  // namespace
@@ -158,19 +156,15 @@ VEK_STATUS _VekMoxelAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_
     if (moxel->Queues == nullptr) return status;
     uint32_t*& indexes = moxel->Queues[moxel->CurrentTxQueue].TransmitIndexes;
     if (indexes != nullptr) return status;
-
-    const uint32_t entries = std::max(CountOr(count, kDefaultIndexes), MOXEL_RING_ENTRIES);
-    indexes = VekAllocate<uint32_t>(entries);
-    if (indexes == nullptr) return VEK_ALLOCATION_FAILED;
-    std::fill_n(indexes, entries, VEK_NO_TRANSMIT_BUFFER);
-    return status;
+    indexes = _VekAllocateTransmitSlots(handle, moxel->CurrentTxQueue, MOXEL_RING_ENTRIES);
+    return indexes != nullptr ? status : VEK_ALLOCATION_FAILED;
 }
 
 VEK_STATUS _VekMoxelFreeTransmitResources(VEK_ADAPTER_HANDLE handle) {
     const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     for (uint32_t i = 0; moxel->Queues != nullptr && i < moxel->TxQueueCount; ++i) {
         WithdrawTransmitBuffers(handle, i);
-        VekFreeMemory(moxel->Queues[i].TransmitIndexes);
+        _VekFreeTransmitSlots(handle, i);
         moxel->Queues[i].TransmitIndexes = nullptr;
     }
     return _VekFreeTransmitBuffers(handle);
@@ -227,21 +221,6 @@ void _VekMoxelFillReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     WriteReceiveWqes(record);
     record.ReceiveConsumer = 0;
     _VekMoxelAnnounceReceives(handle, record.QpId, kAnnouncedReceives);
-}
-
-void _VekMoxelReleaseSendSlots(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t count) {
-    uint32_t* indexes = _VekMoxelInterface(handle)->Queues->TransmitIndexes;
-    for (uint32_t i = 0; indexes != nullptr && i < std::min(count, MOXEL_RING_ENTRIES); ++i) {
-        (void)_VekReleaseTransmitBuffer(handle, &indexes[(first + i) % MOXEL_RING_ENTRIES], 0);
-    }
-}
-
-void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle) {
-    VEK_MOXEL_QUEUE* queue = _VekMoxelInterface(handle)->Queues;
-    _VekMoxelReleaseSendSlots(handle, queue->CompletionIndex, 1);
-    if (queue->InFlight == 0) return;
-    --queue->InFlight;
-    queue->CompletionIndex = (queue->CompletionIndex + 1) % queue->SendRingSize;
 }
 
 // ---- Units and queues
@@ -302,6 +281,15 @@ VEK_STATUS _VekMoxelGetTransmitDescriptorCountOnQueue(VEK_ADAPTER_HANDLE handle,
                                                       uint32_t* count) {
     if (count == nullptr) return VEK_INVALID_PARAMETER;
     *count = MOXEL_RING_ENTRIES;
+    const VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
+    if (record == nullptr) return VEK_SUCCESS;
+    VekWithTransmitRings(handle, [&] {
+        const uint32_t in_flight = _VekMoxelCollectCompletions(handle);
+        *count -= std::min(in_flight, MOXEL_RING_ENTRIES);
+        const uint32_t next = record->SendProducer;
+        const uint32_t left = std::min(in_flight, MOXEL_RING_ENTRIES - 1);
+        _VekFinishTransmitSlots(handle, queue, (next - left) % MOXEL_RING_ENTRIES, next);
+    });
     return VEK_SUCCESS;
 }
 
@@ -324,13 +312,16 @@ VEK_STATUS _VekMoxelPostTransmitPacket(VEK_ADAPTER_HANDLE handle, uint32_t queue
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
     if (record == nullptr || CountWaiting(*record) == record->SendRingSize - 1)
         return VEK_RESOURCE_UNAVAILABLE;
-    _VekMoxelReleaseSendSlots(handle, record->SendProducer, 1);
-    FreeResources(handle, queue);
-    const uint32_t index = _VekGetFreeTransmitBuffer(handle, queue);
-    if (index == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
-    FillSendSlot(handle, record, record->SendProducer, index, data, length,
-                 (*flags & MOXEL_REPORT_COMPLETION) != 0);
-    return SendNextSlot(handle, record);
+    uint32_t free = FreeResources(handle, queue);
+    // Loaded packets may have all buffers.
+    if (free == 0) (void)_VekHasRoomToTransmit(handle, queue, true, true, &free);
+    const uint32_t buffer = _VekCopyToTransmitBuffer(handle, queue, data, length);
+    if (buffer == VEK_NO_TRANSMIT_BUFFER) return VEK_RESOURCE_UNAVAILABLE;
+    return VekWithTransmitRings(handle, [&] {
+        _VekPostPacket(handle, queue, record->SendProducer, buffer);
+        return SendNextSlot(handle, queue, {buffer, length},
+                            (*flags & MOXEL_REPORT_COMPLETION) != 0);
+    });
 }
 
 VEK_STATUS _VekMoxelTransmitData(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -357,37 +348,22 @@ VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const
     VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
     if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
 
-    const uint32_t room = record->SendRingSize - CountWaiting(*record);
-    // Nobody need have waited for the packets that these slots held.
-    _VekMoxelReleaseSendSlots(handle, record->SendProducer, std::min(wanted, room));
-    const uint32_t free_count = FreeResources(handle, queue);
-    if (free_count == 0 || wanted == 0) return VEK_SUCCESS;
-    const uint32_t slots =
-        std::min(wanted == kWholeRing ? wanted : std::min(wanted, free_count), room);
-    uint32_t buffers[MOXEL_RING_ENTRIES];
-    uint32_t packets = 0;
-    for (const uint32_t most = std::min(length / packet_length, slots); packets < most; ++packets) {
-        buffers[packets] = _VekGetFreeTransmitBuffer(handle, queue);
-        if (buffers[packets] == VEK_NO_TRANSMIT_BUFFER) break;
-    }
-    if (packets == 0) return VEK_SUCCESS;
-
-    for (; *count < slots; ++*count) {
-        const uint32_t slot = (record->SendProducer + *count) % record->SendRingSize;
-        const uint32_t packet = *count % packets;
-        const uint32_t offset = packet * packet_length;
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS,
-                      "Copying buffer offset %d to descriptor index %d for packetsize %d\n", offset,
-                      slot, packet_length);
-        if (*count >= packets) {
-            (void)_VekAddTransmitBufferReference(handle, buffers[packet], queue);
-        }
-        FillSendSlot(handle, record, slot, buffers[packet],
-                     static_cast<const uint8_t*>(data) + offset, packet_length, true);
-    }
-    if (record->LoadedSends != kWholeRing)
-        record->LoadedSends = *count == record->SendRingSize ? kWholeRing : *count;
-    return VEK_SUCCESS;
+    if (wanted == 0) return VEK_SUCCESS;
+    _VekMakeRoomToLoad(handle, queue, wanted >= record->SendRingSize);
+    const uint32_t free = FreeResources(handle, queue);
+    if (free == 0) return VEK_SUCCESS;
+    const uint32_t loaded = wanted == UINT32_MAX ? record->SendRingSize : std::min(wanted, free);
+    const VEK_TRANSMIT_BATCH batch = {
+        .Data = data,
+        .PacketLength = packet_length,
+        .Packets = length / packet_length,
+        .Count = loaded,
+        .Whole = loaded == record->SendRingSize,
+        .FirstSlot = record->SendProducer,
+    };
+    const VEK_STATUS status = _VekLoadTransmitBatch(handle, queue, batch);
+    if (status == VEK_SUCCESS) *count = loaded;
+    return status;
 }
 
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -402,18 +378,23 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
             _VekMoxelLoadPackets(handle, queue, data, length, packet_length, count);
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
         if (status != VEK_SUCCESS) return status;
-    } else {
-        *count = std::min(*count, record->LoadedSends);
-        VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", *count);
     }
     _VekMoxelCollectCompletions(handle);
-    // The controller cannot tell a full ring from an empty one.
-    const uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
-    for (*count = 0; *count < wanted; ++*count) {
-        const VEK_STATUS status = SendNextSlot(handle, record);
-        if (status != VEK_SUCCESS) return status;
-    }
-    return VEK_SUCCESS;
+    return VekWithTransmitRings(handle, [&] {
+        // The controller cannot tell a full ring from an empty one.
+        uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
+        *count = 0;
+        const VEK_STATUS loaded = _VekCountLoadedPackets(handle, queue, &wanted);
+        if (data == nullptr) VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", wanted);
+        if (wanted == 0) return loaded;
+        for (; *count < wanted; ++*count) {
+            const VEK_LOADED_PACKET packet =
+                _VekPostLoadedPacket(handle, queue, record->SendProducer);
+            const VEK_STATUS status = SendNextSlot(handle, queue, packet, true);
+            if (status != VEK_SUCCESS) return status;
+        }
+        return VEK_SUCCESS;
+    });
 }
 
 VEK_STATUS VekMoxelReceiveDataAndDescriptor(VEK_ADAPTER_HANDLE handle, uint32_t queue, void* buffer,

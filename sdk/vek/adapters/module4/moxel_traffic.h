@@ -26,10 +26,6 @@ VEK_STATUS _VekMoxelFreeReceiveResourcesPerQueue(VEK_ADAPTER_HANDLE handle, uint
 VEK_STATUS _VekMoxelFreeReceiveResources(VEK_ADAPTER_HANDLE handle);
 void _VekMoxelFillReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
-// Gives back the pool buffers that `count` send slots from `first` on name.
-void _VekMoxelReleaseSendSlots(VEK_ADAPTER_HANDLE handle, uint32_t first, uint32_t count);
-void _VekMoxelRetireTransmit(VEK_ADAPTER_HANDLE handle);
-
 // ---- Units and queues
 
 VEK_STATUS _VekMoxelSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
@@ -57,13 +53,12 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
                                            const void* data, uint32_t length, uint32_t timeout,
                                            uint32_t* flags);
 
-// The packets take turns; all slots of one name the same buffer. *count is 0 when nothing was
-// loaded. A single packet takes the place of the next loaded one. While the transmit unit is off,
-// the packets that wait for it are not overwritten.
+// The packets take turns. *count is 0 when nothing was loaded.
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
-// Sends the next loaded slots, at most 31, and does not wait. A ring that was loaded whole can be
-// sent again.
+// Sends the next loaded packets, at most 31, and does not wait. A ring that was loaded whole can be
+// sent again. While the transmit unit is off, the packets that wait for it are not overwritten.
+// VEK_RESOURCE_UNAVAILABLE also when the loaded ones had to give way to a single packet.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

@@ -111,14 +111,46 @@ TEST(MoxelTraffic, TheDifferentPacketsOfABurstTakeTurns) {
             EXPECT_EQ(count, wanted);
             for (uint32_t n = 0; n < wanted; ++n)
                 ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(100, n % packets));
+            EXPECT_EQ(FreeResources(bench.Handle), 32u);
         }
     }
+}
+
+TEST(MoxelTraffic, BurstsThatFillTheRingGiveAllBuffersBackWhenTheyHaveLeft) {
+    MOXEL_BENCH bench;
+    ASSERT_EQ(VekStartAdapter(bench.Handle), VEK_SUCCESS);  // the transmit unit stays off
+    for (uint32_t room = 32; room > 0; room -= 4) {
+        EXPECT_EQ(FreeResources(bench.Handle), room);
+        uint32_t count = 4;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, TestFrame(400).data(), 400, 100, &count),
+                  VEK_SUCCESS);
+        EXPECT_EQ(count, 4u);
+    }
+    EXPECT_EQ(FreeResources(bench.Handle), 0u);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    EXPECT_EQ(FreeResources(bench.Handle), 32u);
 }
 
 TEST(MoxelTraffic, LoadedPacketsLeaveOnceUnlessTheWholeRingIsLoaded) {
     MOXEL_BENCH bench;
     StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
     ExpectLoadedPacketsLeaveOnce(bench.Handle);
+}
+
+TEST(MoxelTraffic, ALoadedPacketGivesWayToASingleOneOnlyWithoutAnotherBuffer) {
+    for (const uint32_t buffers : {2, 1}) {
+        MOXEL_BENCH bench;
+        ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, buffers, 0), VEK_SUCCESS);
+        StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+        uint32_t count = 1;
+        ASSERT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(70).data(), 70, 70, &count),
+                  VEK_SUCCESS);
+        ASSERT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count),
+                  buffers == 2 ? VEK_SUCCESS : VEK_RESOURCE_UNAVAILABLE);
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(60));
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), buffers == 2 ? TestFrame(70) : TEST_FRAME());
+    }
 }
 
 TEST(MoxelTraffic, ABurstNeitherDelaysTheNextFrameNorOverwritesThoseThatWait) {
@@ -289,8 +321,12 @@ TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopAndShiftNothing) {
         const auto inject = [&](uint32_t size) {
             MachineInjectFrame(bench.Device, MachineWithCheckSequence(TestFrame(size)));
         };
-        for (uint32_t i = 0, count = 31; i < 3; ++i)
-            ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+        uint32_t count = 0xFFFF'FFFF;
+        ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &count), VEK_SUCCESS);
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+            ASSERT_EQ(count, 31u);
+        }
         inject(70);
         ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
         ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(60), &behind_them), VEK_SUCCESS);
@@ -298,6 +334,7 @@ TEST(MoxelTraffic, MoreCompletionsAtOnceThanTheirRingHoldsStopAndShiftNothing) {
         EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
         for (uint32_t size = 70; size < 100; ++size)
             ASSERT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(size));
+        EXPECT_GE(FreeResources(bench.Handle), 30u) << "the loaded packets keep theirs";
     }
 }
 
@@ -351,6 +388,7 @@ TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
     MachineClearLog();
     EXPECT_EQ(VekSetCurrentTxQueue(bench.Handle, 1), VEK_INVALID_PARAMETER);
     EXPECT_EQ(VekSetCurrentRxQueue(bench.Handle, 1), VEK_INVALID_HANDLE);
+    EXPECT_EQ(VekGetTransmitDescriptorCountOnQueue(bench.Handle, 1, &count), VEK_SUCCESS);
     EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(4097)), VEK_PACKET_TOO_LARGE);
     EXPECT_EQ(SendLoaded(bench.Handle, TestFrame(4097), &count), VEK_PACKET_TOO_LARGE);
     count = 5;
@@ -361,7 +399,8 @@ TEST(MoxelTraffic, WhatCannotBeSentRingsNoDoorbell) {
     count = 1;
     EXPECT_TRUE(LoggedWritesTo(0x40).empty());
 
-    // Until somebody collects its completion, this one has the only buffer.
+    // Until it has left, this one has the only buffer.
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
     ASSERT_EQ(SendLoaded(bench.Handle, frame, &count), VEK_SUCCESS);
     MachineClearLog();
     EXPECT_EQ(SendTestFrame(bench.Handle, frame), VEK_RESOURCE_UNAVAILABLE);
@@ -409,6 +448,8 @@ TEST(MoxelTraffic, TheControllerLeavesFreedBuffersAloneAndUsesTheNextOnes) {
     ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 0, 0), VEK_SUCCESS);
     ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
     EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(60)), VEK_SUCCESS);
+    EXPECT_EQ(FreeResources(bench.Handle), 32u);
     EXPECT_EQ(MachineStrayAccesses(), 0u);
 }
 
@@ -441,6 +482,20 @@ TEST(MoxelTraffic, AFailedWaitStillRetiresItsTransmit) {
     EXPECT_TRUE(trace.Has("after Attempt 0 in"));
     EXPECT_EQ(event, foreign);
     EXPECT_EQ(FreeResources(bench.Handle), 32u);
+}
+
+TEST(MoxelTraffic, WhatWaitsForTheTransmitUnitKeepsItsBuffer) {
+    MOXEL_BENCH bench;
+    ASSERT_EQ(VekAllocateTransmitResources(bench.Handle, 2, 0), VEK_SUCCESS);
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 0), VEK_SUCCESS);
+    uint32_t count = 1;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(70, 1), &count), VEK_SUCCESS);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(70, 2)), VEK_INITIALIZATION_FAILED);
+    EXPECT_EQ(SendTestFrame(bench.Handle, TestFrame(70, 3)), VEK_RESOURCE_UNAVAILABLE);
+    ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+    for (const uint32_t seed : {1, 2})
+        EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70, seed));
 }
 
 TEST(MoxelTrafficThreads, OneThreadSendsWhileAnotherReceives) {

@@ -106,7 +106,6 @@ void ResetHardware(VEK_ADAPTER_HANDLE handle) {
     hw->reset_without_link_check = VekIsManageabilityEnabled(handle) != 1;
     (void)lorvex_reset_hw(hw);
     _VekLorvexInterface(handle)->QueuesOn = {};
-    _VekLorvexInterface(handle)->HasClasses = false;
     if (hw->phy.type == LORVEX_PHY_EXTERNAL_T) {
         (void)lorvex_setup_phy_link_speed(hw, LORVEX_SPEED_10G | LORVEX_SPEED_1G, false);
     }

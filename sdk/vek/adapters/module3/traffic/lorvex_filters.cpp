@@ -10,7 +10,7 @@
 #include "module3/hardware/v129/lorvex_strandel.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_byte_order.h"
-#include "module3/traffic/lorvex_receive_setup.h"
+#include "module3/traffic/lorvex_queue_mode.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "registers/repeated_write.h"
 #include "vek/registers.h"

@@ -2,6 +2,7 @@
 
 #include "module3/hardware/common/lorvex_registers.h"
 #include "module3/hardware/lorvex_api.h"
+#include "module3/traffic/lorvex_queue_mode.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "module3/virtual/lorvex_virtual_devices.h"
 #include "registers/repeated_write.h"
@@ -14,14 +15,6 @@ constexpr uint32_t POOL_CONTROL = 0x51B0;
 constexpr uint32_t POOLS_ON = 1u << 0;
 constexpr uint32_t RX_DMA_CONTROL_POOLS = 1u << 5;
 constexpr BIT_FIELD ADDRESS_POOL_OF_V128 = Bits(21, 18);
-
-constexpr uint32_t QUEUE_MODE = 0x5818;
-constexpr BIT_FIELD QUEUE_MODE_KIND = Bits(3, 0);
-constexpr uint32_t MODE_RSS = 0x1;
-constexpr uint32_t MODE_CLASSES = 0x2;  // without pools
-constexpr uint32_t MODE_POOLS = 0x8;
-constexpr uint32_t MODE_POOLS_OF_FOUR = 0xA;  // these two with hashing
-constexpr uint32_t MODE_POOLS_OF_TWO = 0xB;
 
 // A set of pools has two halves: pools 0 to 31, and 32 to 63.
 constexpr uint32_t RECEIVING_POOLS = 0x51E0;
@@ -70,31 +63,16 @@ uint32_t HashQueues(VEK_ADAPTER_HANDLE handle) {
     return handle->MultipleRxQueue.Quvix == 1 ? handle->MultipleRxQueue.QueuesPerPool : 0;
 }
 
-uint32_t PoolMode(uint32_t hash_queues) {
-    if (hash_queues == 0) return MODE_POOLS;
-    if (hash_queues == 4) return MODE_POOLS_OF_FOUR;
-    return hash_queues == 2 ? MODE_POOLS_OF_TWO : 0;
-}
-
-// The lower bits of another mode would make a third one.
-uint32_t WithPools(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
-    const uint32_t kind = PoolMode(HashQueues(handle));
-    if (kind == MODE_POOLS) return (mode & ~MODE_CLASSES) | MODE_POOLS;
-    return kind != 0 ? PutBits(mode, QUEUE_MODE_KIND, kind) : mode;
-}
-
-// The lower bits of a mode with hashing would be another mode by themselves.
-uint32_t WithoutPools(VEK_ADAPTER_HANDLE handle, uint32_t mode) {
-    const uint32_t kind = GetBits(mode, QUEUE_MODE_KIND);
-    const bool hashes = kind == MODE_POOLS_OF_FOUR || kind == MODE_POOLS_OF_TWO;
-    const uint32_t rss = VekIsOffloadEnabled(handle, VEK_CAPABILITY_RSS) ? MODE_RSS : 0;
-    const uint32_t classes = _VekLorvexInterface(handle)->HasClasses ? MODE_CLASSES : 0;
-    return (hashes ? PutBits(mode, QUEUE_MODE_KIND, rss) : mode & ~MODE_POOLS) | classes;
+// None for a number of queues that no mode has.
+std::optional<uint32_t> PoolMode(uint32_t hash_queues) {
+    if (hash_queues == 0) return LORVEX_POOLS;
+    if (hash_queues == 2) return LORVEX_POOLS_OF_TWO;
+    if (hash_queues == 4) return LORVEX_POOLS_OF_FOUR;
+    return {};
 }
 
 void SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {
-    const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    Put(handle, QUEUE_MODE, on ? WithPools(handle, mode) : WithoutPools(handle, mode));
+    _VekLorvexSetQueueMode(handle, {.Pools = on ? PoolMode(HashQueues(handle)) : 0});
     Put(handle, POOL_CONTROL, on ? POOLS_ON : 0);
     PutPools(handle, RECEIVING_POOLS, on ? UINT64_MAX : 0);
 }
@@ -112,10 +90,7 @@ void AssignPools(VEK_ADAPTER_HANDLE handle) {
             PutPools(handle, ADDRESS_POOLS(entry), uint64_t{1} << entry % pools);
         }
     }
-    if (first_generation || HashQueues(handle) == 0) return;
-    for (uint32_t pool = 0; pool < pools; ++pool) {
-        Put(handle, POOL_SPLIT(pool), PutBits(0u, POOL_SPLIT_QUEUES, HashQueues(handle)));
-    }
+    if (!first_generation) _VekLorvexSplitPools(handle, pools, HashQueues(handle));
 }
 
 uint64_t Fold(VEK_ADAPTER_HANDLE handle, COUNTER counter) {
@@ -135,8 +110,12 @@ VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     return VEK_SUCCESS;
 }
 
-bool _VekLorvexHasPools(VEK_ADAPTER_HANDLE handle) {
-    return (_VekReadMacRegister32Value(handle, POOL_CONTROL) & POOLS_ON) != 0;
+void _VekLorvexSplitPools(VEK_ADAPTER_HANDLE handle, uint32_t pools, uint32_t queues) {
+    for (uint32_t pool = 0; pool < pools; ++pool) {
+        (void)_VekChangeMacRegister32(handle, POOL_SPLIT(pool),
+                                      PutBits(0u, POOL_SPLIT_QUEUES, UINT32_MAX),
+                                      PutBits(0u, POOL_SPLIT_QUEUES, queues));
+    }
 }
 
 void _VekV128SwitchPools(VEK_ADAPTER_HANDLE handle, bool on) {

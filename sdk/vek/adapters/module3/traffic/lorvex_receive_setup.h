@@ -8,8 +8,8 @@
 
 // Address entry i goes to pool i modulo the number of pools, and stays there after switching off.
 VEK_STATUS _VekLorvexSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-// Of its own or of its virtual functions. For later ports than a V128.
-bool _VekLorvexHasPools(VEK_ADAPTER_HANDLE handle);
+// Over how many queues each of the first `pools` hashes; 0: they do not.
+void _VekLorvexSplitPools(VEK_ADAPTER_HANDLE handle, uint32_t pools, uint32_t queues);
 void _VekV128SwitchPools(VEK_ADAPTER_HANDLE handle, bool on);  // without the addresses
 // Each pointer may be null.
 VEK_STATUS _VekLorvexGetQueueLimits(VEK_ADAPTER_HANDLE handle, uint32_t* pools,

@@ -125,7 +125,7 @@ TEST(LorvexReceiveSetup, TheHashSpreadsOverQueuesAlsoWithinAPool) {
         EXPECT_EQ(QueueOf(handle, tcp), c.tcp_queue);
         EXPECT_EQ(handle->LastReceiveHash, 0x51CC'C178u);
         ASSERT_EQ((c.per_pool != 0 ? VekSetQuvixMode : _VekLorvexSetupRss)(handle, 0), VEK_SUCCESS);
-        EXPECT_EQ(ModelRegister(bench.Device, 0x5818) & 0xF, 0u);
+        EXPECT_EQ(ModelRegister(bench.Device, 0x5818) & 0xF, c.per_pool != 0 ? 1u : 0u);
         EXPECT_EQ(QueueOf(handle, tcp), 0);
     }
 }
@@ -137,6 +137,14 @@ TEST(LorvexReceiveSetup, WhatIsSwitchedOffLeavesTheOtherWaysToSort) {
         return VekSetChecksumOffload(handle, enable ? VEK_CAPABILITY_RSS : 0);
     };
     constexpr SWITCH kPools = VekSetQuvixMode;
+    constexpr SWITCH kPoolsThatHash = [](VEK_ADAPTER_HANDLE handle, uint8_t enable) {
+        handle->MultipleRxQueue = {1, 4, 0};
+        return VekSetQuvixMode(handle, enable);
+    };
+    constexpr SWITCH kPoolsInTheirPlace = [](VEK_ADAPTER_HANDLE handle, uint8_t) {
+        handle->MultipleRxQueue = {};
+        return VekSetQuvixMode(handle, 1);
+    };
     constexpr SWITCH kClasses = [](VEK_ADAPTER_HANDLE handle, uint8_t enable) {
         uint32_t classes = 0;
         return VekSetFifoSize(handle, enable, &classes);
@@ -162,6 +170,9 @@ TEST(LorvexReceiveSetup, WhatIsSwitchedOffLeavesTheOtherWaysToSort) {
         {"pools without functions", kPools, kPools, kFunctions, To(kUnicast), 10},
         {"RSS after classes", kRss, kClasses, kClasses, udp, 2},
         {"RSS after pools", kRss, kPools, kPools, udp, 2},
+        {"RSS after pools that hash", kRss, kPoolsThatHash, kPoolsThatHash, udp, 2},
+        {"pools after pools that hash", kRss, kPoolsThatHash, kPoolsInTheirPlace, To(kUnicast, udp),
+         10},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);

@@ -2,20 +2,13 @@
 
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
+#include "module3/traffic/lorvex_queue_mode.h"
 #include "registers/repeated_write.h"
-#include "vek/registers.h"
 
 namespace {
 
 constexpr uint32_t RX_CHECKSUM_CONTROL = 0x5000;
 constexpr uint32_t HASH_IN_DESCRIPTOR = 1u << 13;
-
-constexpr uint32_t MULTIPLE_QUEUES = 0x5818;
-constexpr uint32_t HASHED_FIELDS = 0x33'8000;
-constexpr BIT_FIELD QUEUE_MODE = Bits(3, 0);
-constexpr uint32_t QUEUE_MODE_RSS = 1;
-constexpr uint32_t QUEUE_MODE_POOLS_OF_4 = 10;  // these two include RSS
-constexpr uint32_t QUEUE_MODE_POOLS_OF_2 = 11;
 
 // A byte for each entry, of which four bits count.
 constexpr uint32_t REDIRECTION_TABLE(uint32_t i) { return (i < 32 ? 0x5C00 : 0xEE00) + 4 * i; }
@@ -34,12 +27,6 @@ constexpr uint32_t kHashKey[] = {
     0xDA56'5A6D, 0xC20E'5B25, 0x3D25'6741, 0xB08F'A343, 0xCB2B'CAD0,
     0xB430'7BAE, 0xA32D'CB77, 0x0CF2'3080, 0x3BB7'426A, 0xFA01'ACBE,
 };
-
-// 0 where the mode has RSS without it.
-uint32_t RssBitOf(uint32_t control) {
-    const uint32_t mode = GetBits(control, QUEUE_MODE);
-    return mode == QUEUE_MODE_POOLS_OF_4 || mode == QUEUE_MODE_POOLS_OF_2 ? 0 : QUEUE_MODE_RSS;
-}
 
 }  // namespace
 
@@ -74,10 +61,7 @@ VEK_STATUS _VekLorvexFillRedirectionTable(VEK_ADAPTER_HANDLE handle) {
 
 VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (enable != 1) {
-        // Pools, virtual functions and traffic classes stay.
-        const uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
-        (void)_VekChangeMacRegister32(handle, MULTIPLE_QUEUES, HASHED_FIELDS | RssBitOf(control),
-                                      0);
+        _VekLorvexSetQueueMode(handle, {.Rss = false});
         (void)_VekChangeMacRegister32(handle, RX_CHECKSUM_CONTROL, HASH_IN_DESCRIPTOR, 0);
         return VEK_SUCCESS;
     }
@@ -85,9 +69,7 @@ VEK_STATUS _VekLorvexSetupRss(VEK_ADAPTER_HANDLE handle, uint8_t enable) {
     if (status != VEK_SUCCESS) return status;
     VekDelayMilliseconds(kAfterTableMs);
 
-    const uint32_t control = _VekReadMacRegister32Value(handle, MULTIPLE_QUEUES);
-    (void)VekWriteMacRegister32(handle, MULTIPLE_QUEUES,
-                                control | HASHED_FIELDS | RssBitOf(control));
+    _VekLorvexSetQueueMode(handle, {.Rss = true});
     uint32_t reg = HASH_KEY;
     for (const uint32_t part : kHashKey) {
         (void)VekWriteMacRegister32(handle, reg, part);

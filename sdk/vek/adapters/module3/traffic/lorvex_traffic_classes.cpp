@@ -5,6 +5,7 @@
 #include "adapter.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/traffic/lorvex_fifo_modes.h"
+#include "module3/traffic/lorvex_queue_mode.h"
 #include "module3/traffic/lorvex_queue_ring.h"
 #include "module3/virtual/lorvex_virtual_devices.h"
 #include "registers/repeated_write.h"
@@ -18,9 +19,6 @@ constexpr uint32_t RX_ARBITER_OFF = 1u << 6;
 constexpr uint32_t RX_CLASSES_V128 = 0x50A0;
 constexpr uint32_t RX_CLASSES_V128_ON = 1u << 31;
 
-constexpr uint32_t RX_MULTIPLE_QUEUES = 0x5818;
-constexpr uint32_t RX_EIGHT_CLASSES = 1u << 1;  // with RX_POOLS a kind of pools
-constexpr uint32_t RX_POOLS = 1u << 3;
 constexpr uint32_t TX_MULTIPLE_QUEUES = 0x8120;
 constexpr uint32_t TX_EIGHT_CLASSES = 0xD;
 constexpr uint32_t TX_FUNCTIONS = 1u << 3;  // with virtual functions
@@ -101,14 +99,9 @@ VEK_STATUS _VekV128SetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32
 VEK_STATUS _VekLorvexSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count) {
     *class_count = kClasses;
     const bool on = enable == 1;
-    const bool has_pools = _VekReadMacRegister32Value(handle, RX_MULTIPLE_QUEUES) & RX_POOLS;
-    if (on && has_pools) return VEK_RESOURCE_UNAVAILABLE;
-    _VekLorvexInterface(handle)->HasClasses = on;
+    if (on && _VekLorvexHasPools(handle)) return VEK_RESOURCE_UNAVAILABLE;
     DividePacketBuffers(handle, on, RX_ARBITER);
-    if (!has_pools) {
-        (void)_VekChangeMacRegister32(handle, RX_MULTIPLE_QUEUES, RX_EIGHT_CLASSES,
-                                      on ? RX_EIGHT_CLASSES : 0);
-    }
+    _VekLorvexSetQueueMode(handle, {.Classes = on});
     const uint32_t kept = _VekLorvexHasFunctions(handle) ? TX_FUNCTIONS : 0;
     (void)_VekChangeMacRegister32(handle, TX_MULTIPLE_QUEUES, TX_EIGHT_CLASSES & ~kept,
                                   on ? TX_EIGHT_CLASSES : 0);

@@ -7,7 +7,9 @@
 #include "module3/hardware/common/lorvex_mailbox.h"
 #include "module3/lorvex_adapter.h"
 #include "module3/module3.h"
+#include "module3/traffic/lorvex_queue_mode.h"
 #include "module3/traffic/lorvex_queues.h"
+#include "module3/traffic/lorvex_receive_setup.h"
 #include "module3/traffic/lorvex_ring_access.h"
 #include "pci/pci_services.h"
 #include "registers/repeated_write.h"
@@ -29,12 +31,7 @@ constexpr uint32_t IOV_ROUTING = 0x174 / 4;
 constexpr BIT_FIELD IOV_ROUTING_STRIDE = Bits(31, 16);
 constexpr BIT_FIELD IOV_ROUTING_FIRST = Bits(15, 0);
 
-constexpr uint32_t QUEUE_MODE = 0x5818;
-constexpr uint32_t QUEUE_MODE_RSS = 1u << 0;      // turns pools of four queues into pools of two
-constexpr uint32_t QUEUE_MODE_CLASSES = 1u << 1;  // without pools
-constexpr BIT_FIELD QUEUE_MODE_HASHED_FIELDS = Bits(31, 16);  // none without RSS
-constexpr uint32_t POOLS_OF_FOUR_QUEUES = 0xA;                // in QUEUE_MODE and TX_QUEUE_MODE
-constexpr uint32_t TX_QUEUE_MODE = 0x8120;
+constexpr uint32_t TX_QUEUE_MODE = 0x8120;  // its pools have the numbers of the receive side
 constexpr uint32_t TX_QUEUE_MODE_KEPT = 0xF;
 constexpr uint32_t TX_QUEUE_MODE_POOLS = 1u << 1;
 constexpr uint32_t TX_ARBITER = 0x4900;
@@ -107,9 +104,8 @@ void ConnectFunction(VEK_ADAPTER_HANDLE handle, const uint8_t* port_address, uin
 
 void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     if (_VekLorvexHasFunctions(handle)) return;
-    const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    (void)VekWriteMacRegister32(handle, QUEUE_MODE,
-                                (mode & ~QUEUE_MODE_RSS) | POOLS_OF_FOUR_QUEUES);
+    _VekLorvexSetQueueMode(handle, {.Pools = LORVEX_POOLS_OF_FOUR});
+    _VekLorvexSplitPools(handle, count, 0);
 
     uint8_t address[6] = {};
     (void)VekReadAdapterMacAddress(handle, address);
@@ -136,17 +132,13 @@ void SetUpSwitch(VEK_ADAPTER_HANDLE handle, uint32_t count) {
     // The transmit queues are divided anew only while their arbiter stands still.
     const uint32_t arbiter = _VekReadMacRegister32Value(handle, TX_ARBITER);
     (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter | TX_ARBITER_STOPPED);
-    Change(handle, TX_QUEUE_MODE, ~TX_QUEUE_MODE_KEPT, POOLS_OF_FOUR_QUEUES);
+    Change(handle, TX_QUEUE_MODE, ~TX_QUEUE_MODE_KEPT, LORVEX_POOLS_OF_FOUR);
     (void)VekWriteMacRegister32(handle, TX_ARBITER, arbiter);
 }
 
 // Without this the port would go on sorting its frames into the functions' pools.
 void LeavePools(VEK_ADAPTER_HANDLE handle) {
-    const uint32_t mode = _VekReadMacRegister32Value(handle, QUEUE_MODE);
-    const bool has_rss = GetBits(mode, QUEUE_MODE_HASHED_FIELDS) != 0;
-    const bool has_classes = _VekLorvexInterface(handle)->HasClasses;
-    Change(handle, QUEUE_MODE, POOLS_OF_FOUR_QUEUES,
-           (has_rss ? QUEUE_MODE_RSS : 0) | (has_classes ? QUEUE_MODE_CLASSES : 0));
+    _VekLorvexSetQueueMode(handle, {.Pools = 0});
     Change(handle, POOL_CONTROL, POOL_CONTROL_ENABLE, 0);
     Change(handle, TX_QUEUE_MODE, TX_QUEUE_MODE_POOLS, 0);
 }

@@ -309,6 +309,7 @@ TEST(LorvexVirtual, TakeThePlaceOfThePortsPoolsAndClasses) {
         ASSERT_EQ(VekEnableVirtualDevices(port, 20, 0), VEK_SUCCESS);
         uint32_t classes = 0;
         const VEK_MULTIPLE_RX_QUEUE_CONFIGURATION hashing = {1, queues_per_pool, 0};
+        ASSERT_EQ(VekSetupRss(port, 1), VEK_SUCCESS);
         ASSERT_EQ(VekSetMultipleRxQueueConfiguration(port, &hashing), VEK_SUCCESS);
         ASSERT_EQ(VekSetFifoSize(port, 1, &classes), VEK_SUCCESS);
         ASSERT_EQ(VekSetQuvixMode(port, 1), VEK_SUCCESS);
@@ -317,7 +318,15 @@ TEST(LorvexVirtual, TakeThePlaceOfThePortsPoolsAndClasses) {
         ASSERT_EQ(VekSetCurrentRxQueue(port, 0), VEK_SUCCESS);
         LorvexEnableUnits(port);
         ExpectDelivered(port, port, 3);
-        ExpectDelivered(port, bench.StartVirtual(3), 3);
+        const VEK_ADAPTER_HANDLE function = bench.StartVirtual(3);
+        ExpectDelivered(port, function, 3);
+        for (uint8_t source_port = 0; source_port < 8; ++source_port) {
+            TEST_FRAME frame = LorvexIpFrame(MACHINE_TRANSPORT::TCP, 20);
+            frame[35] = source_port;  // for another hash
+            ASSERT_EQ(VekReadAdapterMacAddress(function, frame.data()), VEK_SUCCESS);
+            ASSERT_EQ(SendTestFrame(port, frame), VEK_SUCCESS);
+            EXPECT_EQ(ReceiveTestFrame(function), frame);
+        }
 
         // An entry without a function is the port's.
         const ADDRESS address = {2, 0, 0, 0, 0, 1};

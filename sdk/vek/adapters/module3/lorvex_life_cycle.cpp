@@ -76,8 +76,7 @@ VEK_STATUS SetUpTrafficRegisters(VEK_ADAPTER_HANDLE handle) {
 }
 
 VEK_STATUS Start(VEK_ADAPTER_HANDLE handle) {
-    // A stop, also that of the program before, has ended the port's bus mastering.
-    (void)_VekChangeMacRegister32(handle, LORVEX_CTRL, LORVEX_CTRL_MASTER_DISABLE, 0);
+    _VekLorvexAllowBusMastering(handle);
     const bool started = lorvex_start_hw(_VekLorvexHw(handle)) == LORVEX_SUCCESS;
     if (IsForTraffic(handle)) {
         const VEK_STATUS status = BuildRings(handle);

@@ -54,6 +54,7 @@ void WriteRingPlace(VEK_ADAPTER_HANDLE handle, const lorvex_queue_ring& ring, ui
 }
 
 void EnableReceiveQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
+    _VekLorvexAllowBusMastering(handle);
     SetBits(handle, LORVEX_RX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
     _VekLorvexInterface(handle)->QueuesOn.Rx[queue] = true;
 }
@@ -91,6 +92,7 @@ VEK_STATUS EnableTransmitQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue) {
     if (!IsUsable(status)) return status;
     _VekLorvexInterface(handle)->QueuesOn.Tx[queue] = true;
     if (VekIsQueueEnabled(handle, queue, 1)) return status;
+    _VekLorvexAllowBusMastering(handle);
     SetBits(handle, LORVEX_TX_QUEUE(queue) + LORVEX_QUEUE_CONTROL, LORVEX_QUEUE_ENABLE);
     if (_VekLorvexHw(handle)->mac.fixed_link_platform) VekDelayMilliseconds(kFixedLinkEnableMs);
     return status;
@@ -331,6 +333,11 @@ VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue
     }
     EnsureReceiveQueue(handle, queue);
     return VEK_SUCCESS;
+}
+
+void _VekLorvexAllowBusMastering(VEK_ADAPTER_HANDLE handle) {
+    if ((ReadConfirmed(handle, LORVEX_CTRL) & LORVEX_CTRL_MASTER_DISABLE) == 0) return;
+    (void)_VekChangeMacRegister32(handle, LORVEX_CTRL, LORVEX_CTRL_MASTER_DISABLE, 0);
 }
 
 VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable) {

@@ -62,6 +62,8 @@ void _VekLorvexDetachTransmitRing(VEK_ADAPTER_HANDLE handle, const lorvex_queue_
 // Both build, program and enable the queue at its first use; it is current also if that fails.
 VEK_STATUS _VekLorvexSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS _VekLorvexSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
+// A stop, also that of the program before, has ended the port's bus mastering.
+void _VekLorvexAllowBusMastering(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS _VekLorvexSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS _VekLorvexDisableRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);  // does not wait

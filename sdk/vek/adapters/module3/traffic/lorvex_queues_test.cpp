@@ -116,6 +116,10 @@ TEST(LorvexQueues, TrafficGoesOnAfterUnitsAndAdapterWereSwitchedOffAndOn) {
     EXPECT_TRUE(ReceiveTestFrame(handle).empty());
     ASSERT_EQ(VekSetTransmitUnit(handle, 1), VEK_SUCCESS);
     EXPECT_EQ(ReceiveTestFrame(handle), TestFrame(60));
+
+    ASSERT_EQ(VekStopAdapter(handle), VEK_SUCCESS);
+    LorvexEnableUnits(handle);  // without a start
+    ExpectFramesTravel(handle, handle, {.Frames = 70});
 }
 
 TEST(LorvexQueues, WithTrafficClassesASelectionResetsTheArbiters) {

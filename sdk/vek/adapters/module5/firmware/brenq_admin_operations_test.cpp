@@ -172,6 +172,8 @@ TEST(BrenqReceiveEvent, DeliversEventsInOrderAndThenNothing) {
     ASSERT_TRUE(BrenqModelPostEvent(bench.Device, false, event, data));
     event.Put(0, 2, 0x0004);
     ASSERT_TRUE(BrenqModelPostEvent(bench.Device, false, event));
+    BrenqModelAnswer(bench.Device, 0x0703, 1);
+    EXPECT_EQ(VekWriteEeprom16(bench.Handle, 0x7000, 0), VEK_READ_ONLY_WORD);  // it takes none
 
     struct {
         VEK_STATUS status;

@@ -430,6 +430,8 @@ brenq_status deliver_event(brenq_hw* hw, brenq_arq_event* event) {
     if (failed) {
         hw->aq.last_receive_retval = event->desc.retval;
         brenq_trace("AQRX: Event received with error 0x%X.\n", event->desc.retval);
+    } else if (event->desc.opcode == BRENQ_AQ_GET_LINK_INFO) {
+        hw->link.changed = true;  // who waits for another event drops this one
     }
     brenq_trace("AQRX: desc and buffer:\n");
     brenq_dump_aq_descriptor(hw, BRENQ_DEBUG_DESCRIPTORS, &event->desc, event->buffer,
@@ -684,6 +686,23 @@ brenq_status brenq_arq_receive_element(brenq_hw* hw, brenq_arq_event* event, uin
     const brenq_status status = receive(hw, event, pending);
     brenq_release_lock(&hw->aq.receive_lock);
     return status;
+}
+
+void brenq_arq_drain(brenq_hw* hw) {
+    uint16_t pending = 1;
+    for (uint32_t taken = 0; pending != 0 && taken <= hw->aq.receive_entries; ++taken) {
+        brenq_arq_event event{};
+        if (brenq_arq_receive_element(hw, &event, &pending) != BRENQ_SUCCESS) break;
+    }
+}
+
+void brenq_arq_make_room(brenq_hw* hw) {
+    const brenq_adminq_ring& ring = hw->aq.receive;
+    if (ring.count == 0) return;
+    const uint32_t state = brenq_read_register(hw, ring.registers.head);
+    const uint32_t head = GetBits(state, BRENQ_AQ_RECEIVE_HEAD_SLOT);
+    const uint32_t waiting = (ring.count + head - ring.next_to_clean) % ring.count;
+    if (2 * waiting >= ring.count) brenq_arq_drain(hw);
 }
 
 void brenq_dump_aq_descriptor(brenq_hw* hw, uint32_t mask, const brenq_aq_desc* desc,

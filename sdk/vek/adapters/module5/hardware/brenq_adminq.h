@@ -71,6 +71,11 @@ uint16_t brenq_adminq_reclaim_send_ring(brenq_hw* hw);
 // Takes one event. BRENQ_AQ_FAILED delivers it too: it carried the error flag. *pending (may be
 // null) receives the events still waiting, except with BRENQ_QUEUE_UNUSABLE.
 brenq_status brenq_arq_receive_element(brenq_hw* hw, brenq_arq_event* event, uint16_t* pending);
+// Drops all events that wait.
+void brenq_arq_drain(brenq_hw* hw);
+// The same when they take half of the ring or more. A full one would lose the next event, and the
+// link may change meanwhile.
+void brenq_arq_make_room(brenq_hw* hw);
 
 // Traces a descriptor and its buffer (may be null) when the mask meets hw->debug_mask.
 void brenq_dump_aq_descriptor(brenq_hw* hw, uint32_t mask, const brenq_aq_desc* desc,

@@ -208,6 +208,7 @@ struct brenq_link_state {
     brenq_link_info current;
     brenq_link_info previous;
     bool refresh;  // the next link query asks the firmware
+    bool changed;  // an event has said so, and nobody has asked since
     brenq_media_type media_type;
     uint64_t phy_types;  // of the last read of the PHY's initial capabilities
     brenq_flow_control current_flow_control;

@@ -55,6 +55,7 @@ brenq_status brenq_aq_read_nvm(brenq_hw* hw, uint8_t module, uint32_t offset, ui
 brenq_status brenq_aq_erase_nvm(brenq_hw* hw, uint8_t module, uint32_t offset, uint16_t length,
                                 bool last_command, const brenq_aq_cmd_details* details) {
     if (offset > kHighestOffset) return BRENQ_BAD_PARAMETER;
+    brenq_arq_make_room(hw);  // for the event that completes the command
     brenq_aq_desc desc = build_transfer(BRENQ_AQ_ERASE_NVM, module, offset, length, last_command);
     return brenq_aq_send(hw, &desc, details);
 }
@@ -63,6 +64,7 @@ brenq_status brenq_aq_update_nvm(brenq_hw* hw, uint8_t module, uint32_t offset, 
                                  const void* data, bool last_command,
                                  const brenq_aq_cmd_details* details) {
     if (offset > kHighestOffset) return BRENQ_BAD_PARAMETER;
+    brenq_arq_make_room(hw);  // for the event that completes the command
     brenq_aq_desc desc = build_transfer(BRENQ_AQ_UPDATE_NVM, module, offset, length, last_command);
     return brenq_aq_send_data(hw, &desc, data, length, details);
 }

@@ -1,5 +1,7 @@
 #include "module5/link/brenq_link.h"
 
+#include <utility>
+
 #include "adapter.h"
 #include "module5/brenq_port_access.h"
 #include "module5/firmware/brenq_admin_operations.h"
@@ -136,17 +138,6 @@ brenq_status ReadCapabilitiesPatiently(brenq_hw* hw, brenq_phy_capabilities* cap
         result = brenq_aq_get_phy_capabilities(hw, false, true, capabilities);
     }
     return result;
-}
-
-bool DrainEvents(brenq_hw* hw) {
-    bool link_changed = false;
-    uint16_t pending = 1;
-    for (uint32_t taken = 0; pending != 0 && taken <= hw->aq.receive_entries; ++taken) {
-        brenq_arq_event event{};
-        if (brenq_arq_receive_element(hw, &event, &pending) != BRENQ_SUCCESS) break;
-        link_changed |= event.desc.opcode == BRENQ_AQ_GET_LINK_INFO;
-    }
-    return link_changed;
 }
 
 void TraceSettings(VEK_DEBUG_MASK category, const char* title, const VEK_LINK_SETTINGS& settings) {
@@ -356,7 +347,8 @@ uint8_t _VekBrenqCheckLinkStatusEvent(VEK_ADAPTER_HANDLE handle) {
     if (brenq->Hw.simulated_link || !brenq->AdminQInitialized) return 0;
     // While the tools queue is handed back, its registers may be another agent's.
     if (brenq->Hw.aq.tools_queue && brenq->ToolsAdminQReferences == 0) return 0;
-    return DrainEvents(&brenq->Hw);
+    brenq_arq_drain(&brenq->Hw);
+    return std::exchange(brenq->Hw.link.changed, false);
 }
 
 VEK_STATUS _VekBrenqResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,

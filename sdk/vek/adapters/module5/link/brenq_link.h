@@ -15,8 +15,8 @@ VEK_STATUS _VekBrenqGetLinkStateFromRegisters(VEK_ADAPTER_HANDLE handle, VEK_LIN
 // 0 unless the adapter has the Qlx PHY.
 VEK_STATUS _VekBrenqGetPhyAutonegotiationMode(VEK_ADAPTER_HANDLE handle, uint32_t* mode);
 
-// Empties the queue of the firmware's events; 1 when one of them told of a change of the link.
-// It takes no queue: without a running one there is no event.
+// Empties the queue of the firmware's events; 1 when one told of a change of the link since the
+// last call. It takes no queue: without a running one there is no event.
 uint8_t _VekBrenqCheckLinkStatusEvent(VEK_ADAPTER_HANDLE handle);
 
 // Stores the settings (null: keeps the stored ones) and applies them, also speeds that the PHY

@@ -80,6 +80,23 @@ TEST(BrenqLink, APulledCableIsSignalledOnceAndAFailedQueryIsNoState) {
     EXPECT_EQ(VekGetLinkState(bench.Handle, &state), VEK_ADMINQ_COMMAND_FAILED);
 }
 
+TEST(BrenqLink, ChangesThatNobodyAskedForStaySignalledAndStopNoNvmCommand) {
+    const auto write_word = [](VEK_ADAPTER_HANDLE handle) {
+        return VekWriteEeprom16(handle, 0x7000, 0x1234);
+    };
+    const auto write_module = [](VEK_ADAPTER_HANDLE handle) {
+        uint8_t data[2] = {};
+        return VekUpdateFlashModule(handle, 3, data, sizeof data);
+    };
+    for (VEK_STATUS (*write)(VEK_ADAPTER_HANDLE) : {+write_word, +write_module}) {
+        LINK_BENCH bench("", kBrenqOwnQueueFlags);
+        (void)bench.State();  // asks for the events
+        for (int i = 0; i < 100; ++i) BrenqModelPlugCable(bench.Device, i % 2 != 0);
+        EXPECT_EQ(write(bench.Handle), VEK_SUCCESS);
+        EXPECT_EQ(VekHasLinkStatusChanged(bench.Handle), 1);
+    }
+}
+
 TEST(BrenqLink, AnAdapterThatIsNotOursAloneReadsTheRegister) {
     const struct {
         const char* settings;

@@ -119,6 +119,7 @@ void ForwardFrame(FUNCTION& function, FRAME frame) {
 void FrameArrives(FUNCTION& function, FRAME frame) {
     if (frame.Bytes.size() < MACHINE_ETHERNET_HEADER_BYTES) return;
     if (IsLineLooped(function)) return Reflect(function, frame);
+    if (IsMacLooped(function) || IsPhyLoopedBack(function)) return;  // it hears only itself
     ReceiveAtPort(function, frame);
 }
 

@@ -2,8 +2,7 @@
 // write to the transmit tail returns.
 //
 //   transmit queue -> ForwardFrame -> SendOnWire ... the peer's FrameArrives -> ReceiveFrame
-//                                  -> FrameArrives (a loopback)
-//                                  -> ReceiveFrame (the switch)
+//                                  -> ReceiveFrame (a loopback or the switch)
 //
 // The queues and the wire's two ends know nothing of each other: forwarding.cpp joins them.
 #pragma once

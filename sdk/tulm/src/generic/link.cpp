@@ -1,6 +1,6 @@
 #include "generic/link.h"
 
-#include "engine/engine.h"
+#include "engine/test_steps.h"
 #include "entry/test_frame.h"
 
 namespace {
@@ -91,6 +91,7 @@ VEK_STATUS _TulmResetLinkToDefaultLoopback(TULM_ADAPTER_NODE* adapter,
         settings = &loopback;
     }
     const VEK_STATUS status = VekResetLink(adapter->VekHandle, settings, nullptr);
+    DropWaitingFrames(adapter);  // those that other stations sent before the loopback
     return status == VEK_NO_LINK ? VEK_SUCCESS : status;
 }
 

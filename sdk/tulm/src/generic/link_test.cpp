@@ -33,6 +33,13 @@ TEST(ResetLinkToDefaultLoopback, TakesTheGivenSettingsElseTheAdaptersLoopback) {
     EXPECT_EQ(_TulmResetLinkToDefaultLoopback(bench.Adapter, &settings), VEK_TIMEOUT);
 }
 
+TEST(ResetLinkToDefaultLoopback, LeavesNoFramesFromBefore) {
+    ENGINE_BENCH bench;
+    bench.Inject(TestFrame(100));
+    EXPECT_EQ(_TulmResetLinkToDefaultLoopback(bench.Adapter, nullptr), VEK_SUCCESS);
+    EXPECT_TRUE(ReceiveTestFrame(bench.Handle).empty());
+}
+
 // The model's link changes only while somebody looks, so the flops come with the question.
 struct FLOPS {
     MACHINE_DEVICE* Device;

@@ -7,6 +7,7 @@
 
 #include "adapter.h"
 #include "machine/models/brenq/phy_model.h"
+#include "machine/models/brenq/traffic_model.h"
 #include "module5/brenq_adapter.h"
 #include "module5/hardware/brenq_hw_fixture.h"
 #include "module5/phy/brenq_phy_fixture.h"
@@ -53,6 +54,8 @@ TEST(BrenqLoopback, FramesComeBackInEveryModeThatTheAdapterHas) {
             EXPECT_EQ(_VekBrenqSetLoopbackMode(bench.Handle, mode), has_it);
             EXPECT_EQ(ModeOf(bench.Handle), has_it ? mode : 0);
             EXPECT_EQ(ComesBack(bench.Handle), has_it);
+            BrenqModelInjectFrame(bench.Device, TestFrame(64));
+            EXPECT_EQ(ReceiveTestFrame(bench.Handle).empty(), has_it && mode != 6);
 
             EXPECT_TRUE(_VekBrenqSetLoopbackMode(bench.Handle, 0));
             EXPECT_FALSE(ComesBack(bench.Handle));

@@ -143,7 +143,8 @@ TEST(BrenqQueues, WhatAStuckQueueUsesIsNotFreed) {
 }
 
 TEST(BrenqQueues, ReceiveResourcesMoveToAQueueThatHasNone) {
-    BRENQ_LOOPBACK_BENCH bench("queues=4");
+    BRENQ_OPEN_BENCH bench("queues=4", kTrafficFlags);
+    StartTraffic(bench.Handle);
     ASSERT_EQ(VekSetCurrentRxQueue(bench.Handle, 1), VEK_SUCCESS);
     const uint32_t blocks = MachineAllocations();
     const std::pair<uint32_t, uint32_t> refused[] = {{0, 0}, {1, 0}, {4, 0}, {2, 4}, {2, 3}};

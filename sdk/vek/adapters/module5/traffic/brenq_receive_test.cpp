@@ -46,7 +46,8 @@ TEST(BrenqReceive, ADamagedFrameIsDroppedUnlessBadPacketsAreStored) {
 
 TEST(BrenqReceive, AFullRingDropsTheNewestFrames) {
     for (const uint32_t type : {0, 1}) {
-        BRENQ_LOOPBACK_BENCH bench;
+        BRENQ_OPEN_BENCH bench("", kTrafficFlags);
+        StartTraffic(bench.Handle);
         ASSERT_EQ(VekSetRxDescriptorType(bench.Handle, type), VEK_SUCCESS);
         for (uint32_t i = 0; i < 70; ++i) BrenqModelInjectFrame(bench.Device, TestFrame(64, i));
         const uint32_t room = type == 0 ? 63 : 31;
@@ -58,7 +59,8 @@ TEST(BrenqReceive, AFullRingDropsTheNewestFrames) {
 }
 
 TEST(BrenqReceive, SkipsUpToFiveLldpFramesAndKeepsTheCallersRoom) {
-    BRENQ_LOOPBACK_BENCH bench;
+    BRENQ_OPEN_BENCH bench("", kTrafficFlags);
+    StartTraffic(bench.Handle);
     const TEST_FRAME frame = TestFrame(300);
     for (const uint32_t lldp_frames : {4, 5}) {
         for (uint32_t i = 0; i < lldp_frames; ++i) BrenqModelInjectFrame(bench.Device, LldpFrame());

@@ -21,6 +21,12 @@ FILE_USE g_file_use = NONE;
 
 bool IsF1(const ROF_KEY& key) { return key.Code == ROF_KEY_F1 && key.Ordinary == 0; }
 
+// Ends also when the handler leaves by an exception.
+struct HANDLER_RUN {
+    bool& Running;
+    ~HANDLER_RUN() { Running = false; }
+};
+
 // True: it is a hot key, with or without a handler. While the handler runs, which may read keys
 // itself, the key is one like any other; else, held down, it would open help pages without end.
 // `key` is a copy, since the handler may read into the caller's.
@@ -31,8 +37,8 @@ bool FireHotKey(ROF_KEY key) {
         if (static_cast<uint8_t>(entry.Code) != key.Code) continue;
         if (entry.Handler == nullptr) return true;
         running[key.Code] = true;
+        const HANDLER_RUN run{running[key.Code]};
         entry.Handler(entry.Context);
-        running[key.Code] = false;
         return true;
     }
     return false;

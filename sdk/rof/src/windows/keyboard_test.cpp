@@ -91,6 +91,12 @@ TEST_F(Keyboard, HotKeysAreSwallowedAndTheFirstEntryFires) {
     console.Press(FunctionKey(1));
     EXPECT_EQ(RofPollKey(&key), VEK_SUCCESS);
     EXPECT_EQ(RofGetPendingEvent(), ROF_EVENT_EXIT);
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { throw "to the main loop"; }, nullptr);
+    for (int i = 0; i < 2; ++i) {
+        console.Press(FunctionKey(1));
+        EXPECT_THROW((void)RofGetKey(&key), const char*);
+    }
     (void)RofUnregisterHotKey(ROF_KEY_F1);
 
     for (char code = 1; code <= 23; ++code) EXPECT_EQ(RofRegisterHotKey(code, count, fired), 0u);

@@ -36,8 +36,8 @@ ROF_STATUS RofInitWindowConsole(bool fifty_rows);
 ROF_STATUS RofRestoreConsole(bool clear);
 bool RofIsWindowMode();
 
-// In plain mode the screen has rows from then on; a box on it leaves blanks in place of the lines
-// that were printed.
+// In plain mode the screen has rows from then on, unless the output goes to a file; a box on it
+// leaves blanks in place of the lines that were printed.
 ROF_STATUS RofSetScreenRows(bool fifty_rows);
 uint8_t RofGetScreenRows();
 bool RofIs50LineScreen();  // any row count but 25

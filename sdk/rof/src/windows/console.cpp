@@ -222,6 +222,7 @@ ROF_STATUS RofRestoreConsole(bool clear) {
 bool RofIsWindowMode() { return g_console.WindowMode; }
 
 ROF_STATUS RofSetScreenRows(bool fifty_rows) {
+    if (!g_console.WindowMode && !FollowCursor()) return VEK_SUCCESS;  // a file has no rows
     UseRows(fifty_rows);
     // The rows that come into sight have been filled, but not painted.
     return fifty_rows && g_console.Taken && g_console.WindowMode ? RofRefreshScreen() : VEK_SUCCESS;

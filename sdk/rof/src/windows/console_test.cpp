@@ -5,6 +5,7 @@
 
 #include <csignal>
 
+#include "rof/message_box.h"
 #include "rof/window.h"
 #include "testing/computer_fixture.h"
 #include "vek/os.h"
@@ -90,8 +91,10 @@ TEST(Console, PlainModePrintsWholeLinesAlsoToAFile) {
     EXPECT_EQ(CONSOLE::PrintedBy([] {
                   EXPECT_EQ(RofPrint("\nPort"), 4);
                   EXPECT_EQ(RofPrint(" %d", 0), 6);
+                  EXPECT_EQ(RofSetScreenRows(true), VEK_SUCCESS);
+                  RofShowMessage(" is up");
               }),
-              "\nPort 0");
+              "\nPort 0 is up\n");
     for (const char* service : of_consoles) MachineFailService(service, 0);
     EXPECT_EQ(RofSetScreenRows(true), VEK_SUCCESS);
     for (int i = 0; i < 3; ++i) EXPECT_EQ(RofPrint("%s\n", line.c_str()), 0);

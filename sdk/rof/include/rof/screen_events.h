@@ -20,6 +20,7 @@ constexpr uint16_t RofRowKeyEvent(ROF_EDIT_RESULT key) {
 constexpr uint16_t ROF_EVENT_ESC = RofKeyEvent(ROF_EDIT_ESC);
 
 uint16_t RofGetPendingEvent();
+// A form or box keeps its own event: one that a hot key sets over it does not reach the program.
 void RofSetPendingEvent(uint16_t event);
 
 struct ROF_SCREEN_KEY {

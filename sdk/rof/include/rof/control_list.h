@@ -109,7 +109,8 @@ ROF_STATUS RofAddListHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HANDLER* ha
 ROF_STATUS RofAddListExtendedHotKey(ROF_CONTROL_LIST* list, ROF_LIST_HOT_KEY_HANDLER* handler,
                                     char key, void* context);
 
-// ---- Running. What was drawn stays on the screen.
+// ---- Running. What was drawn stays on the screen. In window mode the cursor then stands beside
+// the chosen item, outside the list's frame.
 
 // An item keeps a row, a column and links that its owner has given it. All else is laid out anew
 // for each run.

@@ -231,6 +231,58 @@ TEST_F(List, TheMenuBarLiesOnTheTopRow) {
     EXPECT_EQ(console.Find("#02").Column, console.Find("#01").Column);
 }
 
+TEST_F(List, LeavesTheCursorBesideTheChosenItem) {
+    Build(3, 0);
+    uint8_t result = 0;
+    const struct {
+        const char* what;
+        std::function<void()> run;
+        std::string keys;
+        const char* item;
+        int column;
+    } cases[] = {
+        {"a list", [&] { (void)RofRunList(&list, &result); }, kDown + kEnter, "#01", 43},
+        {"a list that is left", [&] { (void)RofRunList(&list, &result); }, kDown + kEsc, "#01", 43},
+        {"a list that is left after a hot key",
+         [&] {
+             const auto print = [](void*, uint32_t) { (void)RofPrintAt(0, 0, "Help"); };
+             (void)RofAddListHotKey(&list, print, 'h', nullptr);
+             (void)RofRunList(&list, &result);
+         },
+         kDown + "h" + kEsc, "#01", 43},
+        {"a menu bar", [&] { (void)RofRunMenuBar(&list, &result); }, kRight + kEnter, "#01", 9},
+        {"a menu, by a hot key",
+         [&] {
+             ROF_CONTROL_LIST menu;
+             RofRunMenu(&menu, "[Menu]", kMenu, &result, true);
+         },
+         "x", "Exit", 45},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        RofDrawDesktop();
+        console.Press(c.keys);
+        result = 0;
+        c.run();
+        EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{console.Find(c.item).Row, c.column}));
+        EXPECT_TRUE(console.CursorIsVisible());
+        RofPrint("Text");
+        EXPECT_EQ(console.BrokenFrame(), (CONSOLE::PLACE{-1, -1})) << console.Screen();
+    }
+}
+
+TEST(PlainList, LeavesTheCursorBelowTheLastLine) {
+    const COMPUTER computer;
+    CONSOLE console(CONSOLE::PLAIN);
+    (void)RofSetScreenRows(false);
+    RofPrint("Port 0\n");
+    console.Press(kEnter);
+    ROF_CONTROL_LIST list;
+    uint8_t selection = 0;
+    RofRunMenu(&list, "[Menu]", kMenu, &selection, true);
+    EXPECT_EQ(console.Cursor(), (CONSOLE::PLACE{1, 0}));
+}
+
 TEST_F(List, SurvivesAnyKeysInAnyLayout) {
     for (uint32_t seed = 0; seed < 64; ++seed) {
         Build(seed % 9 == 0 ? 450 : seed, seed % 7 * 5);

@@ -57,7 +57,7 @@ struct ROF_KEPT_CURSOR {
     ROF_KEPT_CURSOR(const ROF_KEPT_CURSOR&) = delete;
     ~ROF_KEPT_CURSOR() { RofPutCursor(Cursor); }
 
-    const ROF_CURSOR Cursor = RofGetCursor();
+    ROF_CURSOR Cursor = RofGetCursor();
 };
 
 // The same for the whole screen, with colours and cursor. Another one may be kept meanwhile.

@@ -319,9 +319,15 @@ void Move(ROF_CONTROL_LIST* list, ROF_CONTROL* from, ROF_CONTROL* to, uint8_t ke
     RofHighlightItem(to);
 }
 
+// A hot key may choose an item that has not been highlighted, or its handler print elsewhere.
+void PutCursorBehind(const ROF_CONTROL* item) {
+    if (item->Visible) (void)RofSetCursorPos(item->Row, item->Column + item->Width);
+}
+
 uint8_t Choose(const ROF_CONTROL_LIST* list, const ROF_CONTROL* current,
                const ROF_CONTROL* chosen) {
     RofClearItemDescription(list, current);
+    PutCursorBehind(chosen);
     return chosen->Value;
 }
 
@@ -349,6 +355,7 @@ uint8_t RofListKeyLoop(ROF_CONTROL_LIST* list) {
         } else if (RofDispatchListHotKey(list, key, current->Value)) {
             if (list->EscapeThrough) return ROF_LIST_CANCEL;
         } else if (key.Code == ROF_KEY_ESC) {
+            PutCursorBehind(current);
             return ROF_LIST_CANCEL;
         } else if (key.Code == ROF_KEY_INSERT) {  // which is also the code of 'R'
             return ROF_LIST_REPAINT;
@@ -360,6 +367,15 @@ uint8_t RofListKeyLoop(ROF_CONTROL_LIST* list) {
 
 bool CanRun(const ROF_CONTROL_LIST* list, const uint8_t* result) {
     return list != nullptr && result != nullptr && list->PanelColors != nullptr;
+}
+
+// In window mode the cursor stays behind the last item, where the caller's next popup opens, but
+// not before `column`: a text there would break the frame. Plain mode goes on below its last line.
+void StayBesideItem(ROF_KEPT_CURSOR* kept, int column) {
+    if (!RofIsWindowMode()) return;
+    const ROF_CURSOR cursor = RofGetCursor();
+    kept->Cursor.Row = cursor.Row;
+    kept->Cursor.Column = std::clamp<int>(column, cursor.Column, ROF_SCREEN_COLUMNS);
 }
 
 }  // namespace
@@ -378,7 +394,7 @@ void RofDrawDescriptionWindow(ROF_CONTROL_LIST* list, const char* title) {
 ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
+    ROF_KEPT_CURSOR cursor;
     PlaceDescriptions(list);
     RofLayoutList(list, &list->Window);
     const int inset = Inset(list);
@@ -403,13 +419,14 @@ ROF_STATUS RofRunList(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (Scrolls(list)) RofDrawScrollMarks(&list->Window, true, false);
     *result = RofListKeyLoop(list);
     RememberPlaces(list);
+    StayBesideItem(&cursor, list->FullScreen ? 0 : list->Window.Right + 1);
     return VEK_SUCCESS;
 }
 
 ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
     if (!CanRun(list, result)) return VEK_INVALID_PARAMETER;
     const ROF_KEPT_COLORS colors;
-    const ROF_KEPT_CURSOR cursor;
+    ROF_KEPT_CURSOR cursor;
     PlaceDescriptions(list);
     const int inset = RofGetScreenStyle()->ScreenFrame != 0 ? 1 : 0;
     if (list->Panel) {
@@ -435,6 +452,7 @@ ROF_STATUS RofRunMenuBar(ROF_CONTROL_LIST* list, uint8_t* result) {
     }
     *result = RofListKeyLoop(list);
     RememberPlaces(list);
+    StayBesideItem(&cursor, 0);
     return VEK_SUCCESS;
 }
 
@@ -442,7 +460,7 @@ uint8_t RofRunMenu(ROF_CONTROL_LIST* list, const char* title, const ROF_MENU_ITE
                    uint8_t* selection, bool with_description) {
     if (selection == nullptr) return ROF_LIST_CANCEL;
     const uint8_t first = std::exchange(*selection, ROF_LIST_CANCEL);
-    const ROF_KEPT_CURSOR cursor;
+    ROF_KEPT_CURSOR cursor;
     if (with_description) (void)RofPaintBackground();
     if (RofInitControlList(list) != VEK_SUCCESS) return ROF_LIST_CANCEL;
     list->ItemHotKeys = true;
@@ -456,6 +474,7 @@ uint8_t RofRunMenu(ROF_CONTROL_LIST* list, const char* title, const ROF_MENU_ITE
     if (RofAddMenuItems(list, table, with_description) == VEK_SUCCESS) {
         (void)RofSetListSelection(list, first);
         (void)RofRunList(list, selection);
+        StayBesideItem(&cursor, 0);
     }
     (void)RofDestroyControlList(list);
     if (*selection == ROF_LIST_REPAINT) (void)RofRefreshScreen();

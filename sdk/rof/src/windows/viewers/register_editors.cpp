@@ -278,6 +278,7 @@ ROF_STATUS RofEditI2CCombinedRegister(VEK_ADAPTER_HANDLE adapter, const void* un
 }
 
 ROF_STATUS RofMphyModeMenu(VEK_ADAPTER_HANDLE adapter) {
+    const ROF_KEPT_CURSOR cursor;
     uint8_t selection = 0;
     for (;;) {
         ROF_CONTROL_LIST list;

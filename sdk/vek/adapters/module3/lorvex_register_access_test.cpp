@@ -1,8 +1,9 @@
+#include "module3/lorvex_register_access.h"
+
 #include <gtest/gtest.h>
 
 #include "adapter.h"
 #include "module3/lorvex_adapter_fixture.h"
-#include "module3/lorvex_register_access.h"
 #include "testing/fail_each_step_fixture.h"
 #include "testing/trace_fixture.h"
 

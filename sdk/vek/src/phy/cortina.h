@@ -1,6 +1,6 @@
 // A Cortina PHY, on MDIO or I2C, and the EEPROM behind it. The EEPROM's operations take PHY flash
-// ownership unless their caller holds it; an image operation that took it lets the firmware in every
-// 512 bytes.
+// ownership unless their caller holds it; an image operation that took it lets the firmware in
+// every 512 bytes.
 #pragma once
 #include <cstdint>
 

@@ -377,8 +377,7 @@ VEK_STATUS _VekBrenqEraseFlashSector(VEK_ADAPTER_HANDLE handle, uint32_t sector)
     const uint32_t command = PutBits(PutBits(0u, BRENQ_FLASH_CONTROL_SECTOR, sector),
                                      BRENQ_FLASH_CONTROL_ERASE_SECTOR, 1);
     const REGISTER_STEP steps[] = {
-        Write(BRENQ_FLASH_CONTROL, command),
-        kWaitForSectorErase,
+        Write(BRENQ_FLASH_CONTROL, command), kWaitForSectorErase,
         kWaitForSectorErase,  // a lost access reads as idle, and a busy part takes no bytes
     };
     return VekPlayRegisterSteps(handle, steps) == VEK_SUCCESS ? VEK_SUCCESS

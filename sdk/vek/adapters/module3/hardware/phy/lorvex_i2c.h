@@ -29,8 +29,8 @@ lorvex_status lorvex_read_i2c_byte_V129(lorvex_hw* hw, uint8_t offset, uint8_t d
 lorvex_status lorvex_write_i2c_byte_V129(lorvex_hw* hw, uint8_t offset, uint8_t device,
                                          uint8_t value);
 
-// Whether a module is in the cage, without the patience of a read: one that has just been plugged in
-// may answer only the next time. With the lock, and the bus won.
+// Whether a module is in the cage, without the patience of a read: one that has just been plugged
+// in may answer only the next time. With the lock, and the bus won.
 bool lorvex_module_answers(lorvex_hw* hw);
 
 // ---- The module's two memories, through the slots read_i2c_byte and write_i2c_byte

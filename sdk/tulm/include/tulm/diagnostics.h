@@ -150,8 +150,8 @@ struct TULM_TXRX_PARAMETERS {        // 176 bytes
     uint64_t PacketCountLimit;       // bound for tests that count up to one
     uint64_t PacketsToSend;          // 0xFFFFFFFF: no limit; what 0 means differs by test
     uint64_t PacketsToReceive;       // 0 or 0xFFFFFFFF: no target
-    uint64_t TransmitDescriptor[2];  // low 16 bits of [1], when not 0, replace the length, but
-                                     // not on 40 GbE
+    uint64_t TransmitDescriptor[2];  // low 16 bits of [1], when not 0, replace the length on most
+                                     // adapters
     uint64_t SecondDescriptor[2];    // sent ahead of the packet when either word is not 0
     bool UseCustomDescriptor;        // transmit with the two descriptors above
     uint32_t PacketSize;             // bytes; the builder raises it to the header length
@@ -375,7 +375,7 @@ struct TULM_MULTI_ADAPTER_ROW {  // 16 rows for the whole process
 struct TULM_EXTERNAL_LOOPBACK_COUNTS {  // packets per speed; 0 skips it; a family reads its speeds
     uint32_t At10Mbps;
     uint32_t At100Mbps;
-    uint32_t At1Gbps;  // the cluster adapters (moxel) take their 10 Gb/s count from here
+    uint32_t At1Gbps;  // some adapters take their 10 Gb/s count from here
     uint32_t Reserved;
     uint32_t At10Gbps;
     uint32_t At40Gbps;
@@ -652,7 +652,7 @@ struct TULM_DIAGNOSTICS_FUNCTION_TABLE {
 struct TULM_ADAPTER_NODE {
     VEK_ADAPTER_HANDLE VekHandle;  // null while the adapter is not open
     // Its own; tests read it anew. Zeros unless it was opened with VEK_INIT_SHADOW_RAM or
-    // VEK_INIT_TRANSMIT_RECEIVE, and on 100 GbE adapters.
+    // VEK_INIT_TRANSMIT_RECEIVE, and where the family cannot read it.
     uint8_t MacAddress[6];
     TULM_DIAGNOSTICS_FUNCTION_TABLE Functions;  // slots 2 to 107
     TULM_STATISTICS Statistics;

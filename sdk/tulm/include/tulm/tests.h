@@ -7,6 +7,8 @@
 // at a time per adapter. Meanwhile another thread may read the test state and store TULM_STOP into
 // *stop.
 // `stop` may be null unless a comment says that it is required.
+// What a single family or controller does differently stands in the README of its diagnostics,
+// sdk/vek/adapters/moduleN/diagnostics/README.md, under "What a caller must know".
 #pragma once
 #include <cstdint>
 
@@ -95,8 +97,8 @@ VEK_STATUS TulmTestLinkDisconnect(TULM_ADAPTER_NODE* adapter, bool prepare);
 
 // They clear *stop. Packets that failed their verification make the result
 // TULM_PACKET_VALIDATION_FAILED. TulmTestLoopback takes the mode from `settings`, without them the
-// adapter's default. 40 GbE adapters always send 5000 packets, and leave that in PacketsToSend.
-// Afterwards the port has the speeds of `settings`, or all of its own if it has none of them.
+// adapter's default. Afterwards the port has the speeds of `settings`, or all of its own if it has
+// none of them.
 TULM_LOOPBACK_TEST TulmTestLoopback;
 TULM_LOOPBACK_TEST TulmTestPhyLoopback;
 TULM_LOOPBACK_TEST TulmTestPcsPhyLoopback;
@@ -124,13 +126,13 @@ TULM_HARDWARE_TEST TulmTestTso;
 
 VEK_STATUS TulmGetIeeeStatistics(TULM_ADAPTER_NODE* adapter, TULM_IEEE_STATISTICS* statistics);
 // Rates since the call before, and counts. Most families know only what the last
-// VekGetAdapterStatistics has read, and V120 none.
+// VekGetAdapterStatistics has read.
 TULM_ADAPTER_OPERATION TulmCalculateThroughput;
 TULM_BYTE_COUNTER TulmGetTransmittedByteCount;
 TULM_BYTE_COUNTER TulmGetReceivedByteCount;
 bool TulmCheckMediaSelect(TULM_ADAPTER_NODE* adapter, uint32_t media);
-// `quality` may be null. Not every result writes *grade. A few 1 GbE adapters, K366 among
-// them, keep their PHY set for the test until the adapter or its link is reset.
+// `quality` may be null. Not every result writes *grade. A few adapters keep their PHY set for the
+// test until the adapter or its link is reset.
 VEK_STATUS TulmGetCableQuality(TULM_ADAPTER_NODE* adapter, uint32_t* grade,
                                TULM_CABLE_QUALITY* quality);
 // An adapter without KXB gives 0, 1 and 0 beside VEK_NOT_IMPLEMENTED.

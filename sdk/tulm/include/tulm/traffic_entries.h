@@ -19,13 +19,12 @@
 TULM_TRAFFIC_TEST TulmTestTransmit;
 // With VerifyReceiveData it fails when no frame comes back. The first may take 200 ms. Random data
 // can be verified with one thread only. Without random sizes or the random pattern it may send one
-// packet over and over, whatever else asks for new ones. Cluster adapters then make it a TCP packet
-// with random data, and leave that in PacketFormat. With Threads above 1 it goes on until it is
-// stopped. The segments of a packet are verified in lock-step only. VerifyPacketDataCrc is for this
-// test, where it needs VerifyReceiveData, too, and for TulmTestReceive.
+// packet over and over, whatever else asks for new ones. With Threads above 1 it goes on until it
+// is stopped. The segments of a packet are verified in lock-step only. VerifyPacketDataCrc is for
+// this test, where it needs VerifyReceiveData, too, and for TulmTestReceive.
 TULM_TRAFFIC_TEST TulmTestTransmitAndReceive;
-// Sends until it is stopped, on 10 GbE only. VekAllocateTxBlastResources makes the room for the
-// packets and comes first.
+// Sends until it is stopped. VekAllocateTxBlastResources makes the room for the packets and comes
+// first.
 VEK_STATUS TulmTestCustomBlastTransmit(TULM_ADAPTER_NODE* adapter, TULM_TXRX_PARAMETERS* parameters,
                                        VEK_LINK_SETTINGS* settings, const uint8_t* destination,
                                        const char* payload_file, TULM_STOP_WORD* stop);
@@ -121,6 +120,6 @@ VEK_STATUS TulmTestMultipleAdapterExternalLoopback(TULM_TXRX_PARAMETERS* paramet
 // `count` are opened for tests; one that does not open stays in the list without a handle.
 TULM_ADAPTER_LIST* TulmInitializeVirtualFunctionAdapters(TULM_ADAPTER_NODE* adapter,
                                                          uint32_t count);
-// The adapter sends to its own address. Leaves it stopped. TULM_ADAPTER_NOT_READY also without the
-// choice of descriptors that 10 GbE and newer 1 GbE adapters have.
+// The adapter sends to its own address. Leaves it stopped. TULM_ADAPTER_NOT_READY also when the
+// adapter refuses VekSetTxDescriptorType.
 TULM_HARDWARE_TEST TulmTestIovTransmitAndReceive;

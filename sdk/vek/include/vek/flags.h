@@ -1,4 +1,5 @@
 // What an adapter can be opened for, and the categories of the trace.
+// The READMEs of the controller families, below sdk/vek/adapters, say which flags go together.
 #pragma once
 #include <cstdint>
 
@@ -6,14 +7,13 @@
 using VEK_INIT_FLAGS = uint32_t;
 constexpr VEK_INIT_FLAGS VEK_INIT_TRANSMIT_RECEIVE = 0x8000'0000;
 constexpr VEK_INIT_FLAGS VEK_INIT_FLASH = 0x4000'0000;
-// For all operations on EEPROM words. A 1 GbE chipset LAN opens with it only beside VEK_INIT_FLASH.
+// For all operations on EEPROM words. Some adapters open with it only beside VEK_INIT_FLASH.
 constexpr VEK_INIT_FLAGS VEK_INIT_SHADOW_RAM = 0x2000'0000;
-// Marked in use, base driver stopped. Traffic on a 40 GbE adapter that is also opened for its flash
-// or shadow RAM needs it.
+// Marked in use, base driver stopped. Some adapters need it for traffic when they are also opened
+// for their flash or shadow RAM.
 constexpr VEK_INIT_FLAGS VEK_INIT_EXCLUSIVE = 0x1000'0000;
-// Memory space and bus master on. A 1 GbE adapter that is opened exclusively for traffic needs this
-// or its shadow RAM too, or a start leaves its hardware as it is: then fiber gets no link, and
-// controllers before the K361 leave the check sequence at the end of received frames.
+// Memory space and bus master on. Some adapters that are opened exclusively for traffic need this
+// or VEK_INIT_SHADOW_RAM too, or a start leaves their hardware as it is.
 constexpr VEK_INIT_FLAGS VEK_INIT_PCI_COMMAND = 0x0800'0000;
 // 40 GbE: the loopback and filter tests need it. It also switches promiscuous mode on.
 constexpr VEK_INIT_FLAGS VEK_INIT_VSI_LOOPBACK = 0x0100'0000;

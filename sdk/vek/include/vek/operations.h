@@ -6,6 +6,8 @@
 // - an operation that the family lacks gives VEK_NOT_IMPLEMENTED, or the value 0.
 // Those marked "lenient" answer an invalid handle with VEK_SUCCESS and leave their outputs alone.
 // Flags are 0 or 1. Nothing here takes a lock: calls on one adapter must not overlap.
+// What a single family or controller does differently stands in the README of its folder, under
+// "What a caller must know"; sdk/vek/adapters/README.md lists the folders.
 #pragma once
 #include <cstdint>
 
@@ -31,23 +33,18 @@ constexpr uint8_t VEK_FLAG_NOT_KNOWN = 3;     // in place of 0 or 1: compare suc
 
 // Starting, resetting and switching a unit call the user's event callback after a success.
 // On most adapters a start or reset leaves the receive unit off, often the transmit unit, too:
-// switch both on afterwards.
+// switch both on afterwards, then choose the promiscuous mode, which that may change.
 VEK_STATUS VekStartAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekStopAdapter(VEK_ADAPTER_HANDLE handle);
 
 // Waits the reset delay afterwards, also after a failure.
 VEK_STATUS VekResetAdapter(VEK_ADAPTER_HANDLE handle);
 
-// Waits the reset delay after a success. A 1 GbE chipset LAN succeeds without a reset unless it is
-// open exclusively.
+// Waits the reset delay after a success.
 VEK_STATUS VekResetPhy(VEK_ADAPTER_HANDLE handle);
 
-// 40 GbE adapters have no such units: both succeed there and change nothing. A 1 GbE adapter's
-// receive unit comes on with all bits of VekSetPromiscuousMode and takes bad packets, but has none
-// of the bits when a K366 or later one has multiple receive pools: choose the mode afterwards.
 VEK_STATUS VekSetTransmitUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetReceiveUnit(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-
 VEK_STATUS VekSetInterrupts(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // ---- LEDs
@@ -65,8 +62,7 @@ VEK_STATUS VekInitializeAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t entries);
 VEK_STATUS VekStopAdminQ(VEK_ADAPTER_HANDLE handle);
 
 // Descriptor and buffer are written back. Buffer and size are given together or not at all.
-// With `asynchronous` 1 the 100 GbE family takes the descriptor's cookie for the address of a
-// function, which VekCleanupAdminQ or a later command calls once the firmware has finished.
+// With `asynchronous` 1 some adapters take the descriptor's cookie for the address of a function.
 VEK_STATUS VekSendAdminQCommand(VEK_ADAPTER_HANDLE handle, void* descriptor,
                                 uint32_t descriptor_size, void* buffer, uint32_t buffer_size,
                                 uint8_t asynchronous);
@@ -99,12 +95,11 @@ VEK_STATUS VekGetPhyFirmwareModuleInfo(VEK_ADAPTER_HANDLE handle, uint32_t modul
 
 // ---- Manageability, wake-up and power
 
-// 40 GbE adapters wake on a change of the link (1), a magic packet (2) or both and more (0xF00FF).
-// They take any other value for 1, even 0.
+// The values of `filters` are the family's own.
 VEK_STATUS VekSetWakeUpFilter(VEK_ADAPTER_HANDLE handle, uint32_t filters);
 VEK_STATUS VekClearWakeUpStatus(VEK_ADAPTER_HANDLE handle);
 
-// 40 GbE adapters add their bits to *status: set it to 0 before each call.
+// Set *status to 0 before each call: some adapters add their bits to it.
 VEK_STATUS VekGetWakeUpStatus(VEK_ADAPTER_HANDLE handle, uint32_t* status);
 
 // Each output may be null.
@@ -125,17 +120,14 @@ VEK_STATUS VekSetEeeDefaults(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekSetEee(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetK1(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekSetK1Config(VEK_ADAPTER_HANDLE handle, uint8_t enable);
-
-// For 1 GbE chipset LANs. While it is off, and in a MAC loopback, received frames end with their
-// check sequence.
 VEK_STATUS VekSetJumboFrameWorkaround(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 VEK_STATUS VekCheckOverheating(VEK_ADAPTER_HANDLE handle, uint8_t* overheated);
 
 // Reads the thermal state.
 VEK_STATUS VekGetManageabilityMode(VEK_ADAPTER_HANDLE handle, uint32_t* state);
 
-// 12 bytes: three times location, temperature, caution and maximum threshold. Only the temperatures
-// are filled in, and at 40 GbE the first caution threshold.
+// 12 bytes: three times location, temperature, caution and maximum threshold. Most adapters fill in
+// only the temperatures.
 VEK_STATUS VekReadThermalData(VEK_ADAPTER_HANDLE handle, void* record);
 
 // ---- Registers
@@ -148,8 +140,7 @@ VEK_STATUS VekSetRegisterAccessMethod(VEK_ADAPTER_HANDLE handle, uint32_t regist
 // Null without mapped registers. `physical_address` may be null.
 void* VekGetRegisterBaseAddress(VEK_ADAPTER_HANDLE handle, uint64_t* physical_address);
 
-// Offsets count bytes; the switch family takes a dword index, bit 31 selecting its global
-// registers.
+// Offsets count bytes on most adapters.
 VEK_STATUS VekReadMacRegister32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t* value);
 VEK_STATUS VekReadMacRegister16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t* value);
 VEK_STATUS VekReadMacRegister8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t* value);
@@ -211,11 +202,9 @@ VEK_STATUS VekReadPacketBufferDword(VEK_ADAPTER_HANDLE handle, uint32_t index,
 
 // ---- PHY and I2C
 
-// All ones without a PHY; 10 and 40 GbE adapters give 0. Neither this nor the ID is known of a ZWB1
-// that is not open exclusively.
+// All ones without a PHY, on some adapters 0.
 uint32_t VekGetPhyAddress(VEK_ADAPTER_HANDLE handle);
 
-// First-generation 10 GbE adapters give 0.
 VEK_STATUS VekGetPhyId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 
 VEK_STATUS VekReadPhyRegister16(VEK_ADAPTER_HANDLE handle, uint32_t reg, uint16_t* value);
@@ -264,27 +253,23 @@ VEK_STATUS VekResetExternalPhyLink(VEK_ADAPTER_HANDLE handle);
 // ---- Link and media
 
 // Both records may be null. Waits the reset delay afterwards, also after a failure. VEK_NO_LINK can
-// mean that a 1 GbE port still negotiates: VekGetLinkState tells when it has its link.
-// Start the adapter before: on some a loopback ends with the first start. The KR ports of a V345A
-// negotiate their speed, whatever is asked for, and a 1 GbE chipset LAN keeps its own unless it is
-// open exclusively.
+// mean that the port still negotiates: VekGetLinkState tells when it has its link.
+// Start the adapter before: on some a loopback ends with the first start. A few ports do not take
+// the speed that is asked for.
 VEK_STATUS VekResetLink(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings,
                         VEK_LINK_STATE* state);
 
-// A 40 GbE adapter opened without VEK_INIT_EXCLUSIVE leaves flow control and media type 0.
 VEK_STATUS VekGetLinkState(VEK_ADAPTER_HANDLE handle, VEK_LINK_STATE* state);
-
 VEK_STATUS VekGetLinkSettings(VEK_ADAPTER_HANDLE handle, VEK_LINK_SETTINGS* settings);
 
 // In spite of their names, these two read and set the pause time of flow control. A new one may
-// take a link reset; 100 Mb adapters do not use it.
+// take a link reset.
 VEK_STATUS VekGetAutoNegotiationAdvertisement(VEK_ADAPTER_HANDLE handle, uint32_t* value);
 VEK_STATUS VekSetLinkSettingsOverride(VEK_ADAPTER_HANDLE handle, uint32_t value);
 
 VEK_STATUS VekGetLinkCapabilities(VEK_ADAPTER_HANDLE handle, uint32_t* capabilities);
 
-// 1 once for each signalled change, not the state of the link. 3: not known. 40 GbE adapters may
-// signal none until they are started for traffic.
+// 1 once for each signalled change, not the state of the link. 3: not known.
 uint8_t VekHasLinkStatusChanged(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekGetFecMode(VEK_ADAPTER_HANDLE handle, uint8_t lane, uint8_t side, uint32_t* mode);
@@ -301,7 +286,7 @@ VEK_STATUS VekGetSfpModuleType(VEK_ADAPTER_HANDLE handle, uint32_t* type);
 // 2 when the family does not say.
 uint32_t VekGetSfpType(VEK_ADAPTER_HANDLE handle);
 
-// First-generation 10 GbE adapters take the MDIO device here that VekReadPhyRegister16 and
+// In spite of its name, this chooses the MDIO device that VekReadPhyRegister16 and
 // VekWritePhyRegister16 reach: 1, 3 or 4, and none before.
 VEK_STATUS VekSetMediaType(VEK_ADAPTER_HANDLE handle, uint32_t type);
 
@@ -314,8 +299,7 @@ VEK_STATUS VekSetLineLoopback(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 // A code for VekGetLinkModeName; from the media type where the family does not say.
 uint32_t VekGetLinkMode(VEK_ADAPTER_HANDLE handle);
 
-// VEK_INVALID_PARAMETER for a mode that the adapter does not support. 1 GbE adapters take copper in
-// its place, a K365 and a K366 also in that of SerDes.
+// VEK_INVALID_PARAMETER for a mode that the adapter does not support.
 VEK_STATUS VekSetLinkMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 
 // VEK_NOT_ENOUGH_SPACE unless *count is exactly the number of modes, which it holds on return.
@@ -354,7 +338,7 @@ VEK_STATUS VekGetReceiveResourceCountOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t
 // 2 when the family has no modes.
 uint32_t VekGetTxMode(VEK_ADAPTER_HANDLE handle);
 
-// The switch family changes its queues at the next VekStartAdapter.
+// The queues change at the next VekStartAdapter.
 VEK_STATUS VekSetTxMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);
 
 VEK_STATUS VekSetRxDescriptorType(VEK_ADAPTER_HANDLE handle, uint32_t type);  // lenient
@@ -380,8 +364,7 @@ VEK_STATUS VekReturnReceiveBufferOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t que
 
 // Choosing a queue also sets it up. After a start, or when its unit was off, choose each one once
 // that is to send, or that RSS is to fill; only the current one is ready without that. Choose it,
-// too, when it has got new resources. A 10 GbE virtual function gives VEK_INVALID_HANDLE for a
-// receive queue that is set up already.
+// too, when it has got new resources.
 VEK_STATUS VekSetCurrentTxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 VEK_STATUS VekSetCurrentRxQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue);
 
@@ -416,9 +399,8 @@ VEK_STATUS VekDisableQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, uint32_t t
 // An operation without a queue uses the current one. A given queue has to have been chosen once, as
 // VekSetCurrentTxQueue says; one that the adapter lacks gives VEK_INVALID_HANDLE. `flags` may be
 // null, which sends a whole packet; else bit 0 has to mark its last piece, or most adapters send
-// nothing. Bit 2 inserts the VLAN tag of the high half, though not on 100 Mb, first-generation
-// 10 GbE and cluster adapters. 1 and 10 GbE adapters need their default type of descriptors for it,
-// and 1 GbE adapters before the K365 their VLAN filter, too.
+// nothing. Bit 2 inserts the VLAN tag of the high half: some adapters need their default type of
+// descriptors for it, others cannot do it.
 VEK_STATUS VekTransmitData(VEK_ADAPTER_HANDLE handle, const void* packet, uint32_t length,
                            uint32_t* flags);
 VEK_STATUS VekTransmitDataOnQueue(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* packet,
@@ -486,8 +468,7 @@ VEK_STATUS VekSetAdapterConfiguration(VEK_ADAPTER_HANDLE handle,
 
 // ---- Statistics
 
-// The record and its smallest size are the family's own. First-generation 10 GbE adapters have two
-// records, of exactly 336 and 480 bytes.
+// The record and its smallest size are the family's own.
 VEK_STATUS VekGetAdapterStatistics(VEK_ADAPTER_HANDLE handle, void* record, uint32_t size);
 
 VEK_STATUS VekClearAdapterStatistics(VEK_ADAPTER_HANDLE handle);
@@ -505,7 +486,7 @@ VEK_STATUS VekReadAdapterMacAddress(VEK_ADAPTER_HANDLE handle, uint8_t* address)
 VEK_STATUS VekWriteReceiveAddressEntry(VEK_ADAPTER_HANDLE handle, const uint8_t* address,
                                        uint32_t index);
 
-// `pools` and `valid` may be null. The 1 GbE family gives VEK_INVALID_PARAMETER also when it has
+// `pools` and `valid` may be null. Some adapters give VEK_INVALID_PARAMETER also when they have
 // read the entry.
 VEK_STATUS VekReadReceiveAddress(VEK_ADAPTER_HANDLE handle, uint32_t index, uint8_t* address,
                                  uint64_t* pools, uint8_t* valid);
@@ -526,19 +507,16 @@ uint8_t VekIsVlanEnabled(VEK_ADAPTER_HANDLE handle, uint32_t vlan);
 VEK_STATUS VekSetVlanFilter(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Multiple receive pools on or off. The receive addresses are then dealt out to the pools. One that
-// is written later belongs to the first pool, on 10 GbE adapters other than the V128 to its
-// entry's. A 10 GbE adapter with virtual functions refuses pools of its own.
+// is written later belongs to the first pool, on some adapters to that of its entry.
 VEK_STATUS VekSetQuvixMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 // Succeeds when the family has no such switch.
 VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // lenient
 
-// 10 GbE adapters steer frames of EtherType 0x8886, whatever `ether_type` is.
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
-// Bits: 1 unicast, 2 multicast, 4 broadcast. 1, 10 and 40 GbE adapters receive no broadcasts
-// without bit 4. A start of a 10 GbE adapter sets all three.
+// Bits: 1 unicast, 2 multicast, 4 broadcast. Without bit 4 no broadcasts are received.
 VEK_STATUS VekSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // lenient
 
 VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count, uint32_t* table_size);
@@ -552,16 +530,12 @@ uint8_t VekReadRetaEntry(VEK_ADAPTER_HANDLE handle, uint32_t hash);
 VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 
 // Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
-// 1 and 10 GbE adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType
-// with 1. Switching five-tuple filters on resets a 10 GbE adapter: set addresses, promiscuous mode
-// and other filters afterwards. Receive-side coalescing holds TCP segments back until their queue
-// has a rate (VekSetQueueRate).
+// Some adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType with 1.
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output. The queues of the
 // last class become the current ones; `enable` 0 returns to queue 0. The descriptor types that this
-// sets stay, the other offloads end. Pools and virtual functions of a 10 GbE adapter go before
-// classes: VEK_RESOURCE_UNAVAILABLE while they are on.
+// sets stay, the other offloads end.
 VEK_STATUS VekSetFifoSize(VEK_ADAPTER_HANDLE handle, uint8_t enable, uint32_t* class_count);
 
 // The mask of interrupt vectors; the number of VEK_NOT_IMPLEMENTED when the family does not say.
@@ -582,20 +556,16 @@ VEK_STATUS VekSetFcoeLegacyMode(VEK_ADAPTER_HANDLE handle, uint8_t enable);
 
 VEK_STATUS VekGetTimestamps(VEK_ADAPTER_HANDLE handle);  // lenient
 
-// Times and offsets are in nanoseconds at 40 GbE, elsewhere in ticks of VekGetTimeSyncClockPeriod
-// femtoseconds. A K461 and a K462 have the seconds of both in the high half. The clock of a 1 or
-// 10 GbE adapter stands until VEK_CAPABILITY_TIME_SYNC is switched on.
+// Times and offsets are in ticks of VekGetTimeSyncClockPeriod femtoseconds, on some adapters in
+// nanoseconds. On most the clock stands until VEK_CAPABILITY_TIME_SYNC is switched on.
 VEK_STATUS VekGetSystemTime(VEK_ADAPTER_HANDLE handle, uint64_t* time);
-
-// 10 GbE adapters stamp only frames whose description is not empty.
 VEK_STATUS VekGetTxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekGetRxTimestamp(VEK_ADAPTER_HANDLE handle, uint64_t* timestamp);
 VEK_STATUS VekClearTxTimestamp(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekClearRxTimestamp(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekGetRxTimestampSequenceId(VEK_ADAPTER_HANDLE handle, uint16_t* sequence_id);
 
-// Corrects the clock rate by correction / interval. A K364, K366 and QXV10 do that in steps of one
-// clock period for each 16 ns: with a period of 1 ns, small corrections succeed without effect.
+// Corrects the clock rate by correction / interval.
 VEK_STATUS VekSetTimeIncrement(VEK_ADAPTER_HANDLE handle, uint64_t interval, int64_t correction);
 
 VEK_STATUS VekDumpTimeSyncState(VEK_ADAPTER_HANDLE handle);
@@ -619,18 +589,16 @@ VEK_STATUS VekUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* image, u
 
 VEK_STATUS VekVerifyEepromSizeWord(VEK_ADAPTER_HANDLE handle);
 
-// 1: present. 3: not known. Of the 1 GbE adapters only a K361 looks: the others give 0.
+// 1: present. 3: not known.
 uint8_t VekIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
-
-// On a 1 GbE adapter a run that goes beyond the EEPROM ends with it, and succeeds.
 VEK_STATUS VekReadEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                  uint16_t* buffer);
 
-// Written words and MAC addresses last only after VekUpdateEepromChecksum: a K461, V344, R862,
-// QLT100 and others keep them in a shadow RAM until then, and a V120 does not start before. A 1 GbE
-// adapter that is open keeps its old MAC address, also through a reset, unless it is a chipset LAN.
+// Written words and MAC addresses last only after VekUpdateEepromChecksum: many adapters keep them
+// in a shadow RAM until then, and some do not start before. An open adapter may go on with its old
+// MAC address.
 VEK_STATUS VekWriteEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t value);
 VEK_STATUS VekWriteEepromBuffer16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint32_t word_count,
                                   const uint16_t* buffer);
@@ -665,28 +633,25 @@ VEK_STATUS VekWriteEepromImageToBuffer(VEK_ADAPTER_HANDLE handle, uint16_t* imag
                                        uint32_t buffer_word_count);
 VEK_STATUS VekManuallyDetectEeprom(VEK_ADAPTER_HANDLE handle);
 
-// Where the family cannot erase, 0xFFFF is written to every word, as VekWriteEeprom16 does. 40 GbE
-// adapters refuse it unless their NVM is blank.
+// Where the family cannot erase, 0xFFFF is written to every word, as VekWriteEeprom16 does.
 VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 
-// Only older adapters have one: 40 and 100 GbE adapters give VEK_FEATURE_NOT_SUPPORTED.
+// Only older adapters have one: newer ones give VEK_FEATURE_NOT_SUPPORTED.
 VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);
 
 // *length: room on entry; the room needed on return, if that was too little.
 VEK_STATUS VekReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
-// An ID has bit 31 set: 1 GbE adapters give one without it back with its halves exchanged.
+// An ID has bit 31 set: some adapters give one without it back with its halves exchanged.
 VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 
 // In these four, `kind` is 0 for the LAN address, 1 SAN, 2 management, 3 port, 5 PCI Express serial
-// number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports;
-// some 40 GbE adapters have one port address only, and ignore it. Without an index the address is
-// the adapter's own, but the management address that of a 40 GbE controller's function 0.
+// number, 6 alternate; few adapters have them all. `index` counts functions, for kind 3 ports.
+// Without an index the address is the adapter's own.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
-// Six bytes in address order. The two ports of a 1 GbE adapter before the K330 share their address,
-// all but its last bit: a new one for either is one for both.
+// Six bytes in address order.
 VEK_STATUS VekWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                       const uint8_t* address);
 
@@ -741,7 +706,7 @@ VEK_STATUS VekGetModuleFromComboImage(VEK_ADAPTER_HANDLE handle, uint32_t module
                                       uint32_t length, uint8_t** module_data,
                                       uint32_t* module_length);
 
-// The place of the pointer (switch family: a byte position), not its value.
+// The place of the pointer, not its value: its word, on some adapters its byte.
 VEK_STATUS VekGetFlashModulePointer(VEK_ADAPTER_HANDLE handle, uint32_t module,
                                     uint8_t* pointer_word);
 
@@ -760,15 +725,14 @@ VEK_STATUS VekReadFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint32
 VEK_STATUS VekFlashWriteEnable(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekFlashWriteDisable(VEK_ADAPTER_HANDLE handle);
 
-// A parallel part, as on 100 Mb and first-generation 10 GbE adapters, takes these three for
-// commands: VekWriteFlashImage programs it.
+// A parallel part takes these three for commands: VekWriteFlashImage programs it.
 VEK_STATUS VekWriteFlash32(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t value);
 VEK_STATUS VekWriteFlash16(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint16_t value);
 VEK_STATUS VekWriteFlash8(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint8_t value);
 
 VEK_STATUS VekEraseFlashImage(VEK_ADAPTER_HANDLE handle);
 
-// A 1 GbE LAN in a chipset loses its whole NVM, whatever the range.
+// Some adapters lose their whole NVM, whatever the range.
 VEK_STATUS VekEraseFlashRegion(VEK_ADAPTER_HANDLE handle, uint32_t offset, uint32_t length);
 
 // The writers and verifiers that take data without const may patch it.
@@ -776,7 +740,6 @@ VEK_STATUS VekUpdateFlashModule(VEK_ADAPTER_HANDLE handle, uint32_t module, uint
                                 uint32_t length);
 VEK_STATUS VekWriteFlashModuleWithChecksum(VEK_ADAPTER_HANDLE handle, uint32_t module);
 
-// A K364 with its NVM in the flash's first 8 KB gets the image behind them.
 VEK_STATUS VekWriteFlashImage(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
                               VEK_FLASH_PROGRESS_CALLBACK progress);
 VEK_STATUS VekWriteFlashImageEx(VEK_ADAPTER_HANDLE handle, uint8_t* image, uint32_t length,
@@ -894,7 +857,7 @@ VEK_STATUS VekGetOtpProtectionStatus(VEK_ADAPTER_HANDLE handle, uint32_t* status
 VEK_STATUS VekGetAvailableOtpSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 
 // ---- Alternate RAM; addresses, counts and the size in dwords
-// Only 40 GbE adapters have one. An access to another's gives VEK_INVALID_PARAMETER.
+// An access gives VEK_INVALID_PARAMETER on an adapter without one.
 
 VEK_STATUS VekReadAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t* value);
 VEK_STATUS VekWriteAltRam32(VEK_ADAPTER_HANDLE handle, uint32_t address, uint32_t value);
@@ -907,9 +870,8 @@ VEK_STATUS VekGetAltRamSize(VEK_ADAPTER_HANDLE handle, uint32_t* size);
 // ---- Virtual functions as devices of their own
 
 // A stop or reset of the port, and its first start, may end the functions' traffic: enable them
-// again afterwards, then reset those that are open. They end the port's own pools, and
-// their addresses stay in its receive addresses, from entry 1 on. At 10 GbE, function 0 takes the
-// port's queue 0 when it starts, and those from 32 on do not open for traffic.
+// again afterwards, then reset those that are open. They end the port's own pools, and their
+// addresses stay in its receive addresses, from entry 1 on.
 VEK_STATUS VekEnableVirtualDevices(VEK_ADAPTER_HANDLE handle, uint32_t count, uint8_t enable);
 
 // *count: room on entry, virtual functions on return. No call gives the count alone, so ask with

@@ -279,7 +279,8 @@ using VEK_CAPABILITY_MASK = uint32_t;
 constexpr uint32_t VEK_CAPABILITY_IPV4_CHECKSUM = 0x1;
 constexpr uint32_t VEK_CAPABILITY_TCP_CHECKSUM = 0x4;
 constexpr uint32_t VEK_CAPABILITY_UDP_CHECKSUM = 0x8;
-// At 1 GbE that of IPv4 only: 0x40 adds TCP and UDP. Elsewhere 0x20, 0x40 and 0x80 have no effect.
+// On some adapters that of IPv4 only: 0x40 adds TCP and UDP. Elsewhere 0x20, 0x40 and 0x80 have no
+// effect.
 constexpr uint32_t VEK_CAPABILITY_RX_CHECKSUM = 0x10;
 constexpr uint32_t VEK_CAPABILITY_TSO = 0x2000;
 constexpr uint32_t VEK_CAPABILITY_LINKSEC = 0x4000;

@@ -34,7 +34,8 @@ struct RECEIVE_WQE {
 static_assert(sizeof(SEND_WQE) == MOXEL_WQE_BYTES && sizeof(RECEIVE_WQE) == MOXEL_WQE_BYTES);
 
 constexpr uint32_t kLargestBuffer = 4096;
-constexpr uint32_t kDefaultBuffers = 32;
+// For each slot of the ring the packet that it sends, and one that stays loaded.
+constexpr uint32_t kDefaultTransmitBuffers = 2 * MOXEL_RING_ENTRIES;
 constexpr uint32_t kAnnouncedReceives = 30;
 constexpr uint32_t kConfirmTimeout = 500;
 
@@ -71,6 +72,11 @@ uint32_t CountWaiting(const VEK_MOXEL_QUEUE& queue) {
     return queue.TransmitUnitOff ? std::min(queue.SentSinceSwitch, queue.SendRingSize - 1) : 0;
 }
 
+// The controller cannot tell a full ring from an empty one.
+uint32_t LargestBurst(const VEK_MOXEL_QUEUE& queue) {
+    return queue.SendRingSize - 1 - CountWaiting(queue);
+}
+
 // A slot that was not announced stays the next one: the controller would send it in place of the
 // one behind it. Inside VekWithTransmitRings.
 VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, uint32_t queue, VEK_LOADED_PACKET packet,
@@ -92,6 +98,36 @@ VEK_STATUS SendNextSlot(VEK_ADAPTER_HANDLE handle, uint32_t queue, VEK_LOADED_PA
     record.SendProducer = (slot + 1) % record.SendRingSize;
     ++record.SentSinceSwitch;
     return VEK_SUCCESS;
+}
+
+// A count of all ones loads the whole ring, a smaller one at most `most` packets. Who asks for as
+// many as the ring has slots replaces all that was loaded, even if fewer fit.
+VEK_STATUS LoadAtMost(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data, uint32_t length,
+                      uint32_t packet_length, uint32_t most, uint32_t* count) {
+    const uint32_t wanted = *count;
+    *count = 0;
+    if (packet_length > BufferSize()) return VEK_PACKET_TOO_LARGE;
+    if (packet_length == 0 || packet_length > length) return VEK_INVALID_PARAMETER;
+    VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
+    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
+
+    const bool whole = wanted == UINT32_MAX;
+    if (!whole && std::min(wanted, most) == 0) return VEK_SUCCESS;
+    _VekMakeRoomToLoad(handle, queue, wanted >= record->SendRingSize);
+    const uint32_t free = FreeResources(handle, queue);
+    if (free == 0) return VEK_SUCCESS;
+    const uint32_t loaded = whole ? record->SendRingSize : std::min({wanted, most, free});
+    const VEK_TRANSMIT_BATCH batch = {
+        .Data = data,
+        .PacketLength = packet_length,
+        .Packets = length / packet_length,
+        .Count = loaded,
+        .Whole = loaded == record->SendRingSize,
+        .FirstSlot = record->SendProducer,
+    };
+    const VEK_STATUS status = _VekLoadTransmitBatch(handle, queue, batch);
+    if (status == VEK_SUCCESS) *count = loaded;
+    return status;
 }
 
 bool AllocateReceiveBuffers(VEK_ADAPTER_HANDLE handle, VEK_MOXEL_QUEUE* queue, uint32_t count) {
@@ -149,8 +185,8 @@ VEK_STATUS _VekMoxelAllocateTransmitResources(VEK_ADAPTER_HANDLE handle, uint32_
                                               uint64_t reserved) {
     VEK_STATUS status = VEK_SUCCESS;
     if (handle->TransmitBuffers.Entries == nullptr) {
-        status =
-            _VekAllocateTransmitBuffers(handle, CountOr(count, kDefaultBuffers), BufferSize(), 0);
+        status = _VekAllocateTransmitBuffers(handle, CountOr(count, kDefaultTransmitBuffers),
+                                             BufferSize(), 0);
     }
     const VEK_MOXEL_ADAPTER_INTERFACE* moxel = _VekMoxelInterface(handle);
     if (moxel->Queues == nullptr) return status;
@@ -174,7 +210,7 @@ VEK_STATUS VekMoxelAllocateReceiveResources(VEK_ADAPTER_HANDLE handle, uint32_t 
                                             uint64_t reserved, uint32_t queue) {
     VEK_MOXEL_QUEUE* record = &_VekMoxelInterface(handle)->Queues[queue];
     if (record->ReceiveBuffers != nullptr) return VEK_SUCCESS;
-    count = std::max(CountOr(count, kDefaultBuffers), MOXEL_RING_ENTRIES);
+    count = std::max(CountOr(count, MOXEL_RING_ENTRIES), MOXEL_RING_ENTRIES);
     if (!AllocateReceiveBuffers(handle, record, count)) {
         (void)_VekMoxelFreeReceiveResourcesPerQueue(handle, queue);
         return VEK_ALLOCATION_FAILED;
@@ -341,29 +377,7 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
 
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count) {
-    const uint32_t wanted = *count;
-    *count = 0;
-    if (packet_length > BufferSize()) return VEK_PACKET_TOO_LARGE;
-    if (packet_length == 0 || packet_length > length) return VEK_INVALID_PARAMETER;
-    VEK_MOXEL_QUEUE* record = SendingQueue(handle, queue);
-    if (record == nullptr) return VEK_RESOURCE_UNAVAILABLE;
-
-    if (wanted == 0) return VEK_SUCCESS;
-    _VekMakeRoomToLoad(handle, queue, wanted >= record->SendRingSize);
-    const uint32_t free = FreeResources(handle, queue);
-    if (free == 0) return VEK_SUCCESS;
-    const uint32_t loaded = wanted == UINT32_MAX ? record->SendRingSize : std::min(wanted, free);
-    const VEK_TRANSMIT_BATCH batch = {
-        .Data = data,
-        .PacketLength = packet_length,
-        .Packets = length / packet_length,
-        .Count = loaded,
-        .Whole = loaded == record->SendRingSize,
-        .FirstSlot = record->SendProducer,
-    };
-    const VEK_STATUS status = _VekLoadTransmitBatch(handle, queue, batch);
-    if (status == VEK_SUCCESS) *count = loaded;
-    return status;
+    return LoadAtMost(handle, queue, data, length, packet_length, UINT32_MAX, count);
 }
 
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
@@ -374,15 +388,15 @@ VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, c
         return VEK_RESOURCE_UNAVAILABLE;
     }
     if (data != nullptr) {
+        // What cannot leave with the burst would stay loaded, and keep its buffer.
         const VEK_STATUS status =
-            _VekMoxelLoadPackets(handle, queue, data, length, packet_length, count);
+            LoadAtMost(handle, queue, data, length, packet_length, LargestBurst(*record), count);
         VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count from VekLoadPackets = %d\n", *count);
         if (status != VEK_SUCCESS) return status;
     }
     _VekMoxelCollectCompletions(handle);
     return VekWithTransmitRings(handle, [&] {
-        // The controller cannot tell a full ring from an empty one.
-        uint32_t wanted = std::min(*count, record->SendRingSize - 1 - CountWaiting(*record));
+        uint32_t wanted = std::min(*count, LargestBurst(*record));
         *count = 0;
         const VEK_STATUS loaded = _VekCountLoadedPackets(handle, queue, &wanted);
         if (data == nullptr) VekDebugPrint(VEK_TRACE_DESCRIPTORS, "Packet Count = %d\n", wanted);

@@ -57,8 +57,9 @@ VEK_STATUS _VekMoxelTransmitDataAndConfirm(VEK_ADAPTER_HANDLE handle, uint32_t q
 VEK_STATUS _VekMoxelLoadPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                 uint32_t length, uint32_t packet_length, uint32_t* count);
 // Sends the next loaded packets, at most 31, and does not wait. A ring that was loaded whole can be
-// sent again. While the transmit unit is off, the packets that wait for it are not overwritten.
-// VEK_RESOURCE_UNAVAILABLE also when the loaded ones had to give way to a single packet.
+// sent again: with `data`, only a count of all ones loads it whole. While the transmit unit is off,
+// the packets that wait for it are not overwritten. VEK_RESOURCE_UNAVAILABLE also when the loaded
+// ones had to give way to a single packet.
 VEK_STATUS _VekMoxelTransmitPackets(VEK_ADAPTER_HANDLE handle, uint32_t queue, const void* data,
                                     uint32_t length, uint32_t packet_length, uint32_t* count);
 

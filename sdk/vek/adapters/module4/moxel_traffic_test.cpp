@@ -131,6 +131,52 @@ TEST(MoxelTraffic, BurstsThatFillTheRingGiveAllBuffersBackWhenTheyHaveLeft) {
     EXPECT_EQ(FreeResources(bench.Handle), 32u);
 }
 
+TEST(MoxelTraffic, NoBurstLeavesLessRoomThanThereWas) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    TEST_FRAME data;
+    for (uint32_t n = 0; n < 32; ++n)
+        std::ranges::copy(TestFrame(100, n), std::back_inserter(data));
+    for (const uint32_t wanted : {32u, 20u, 0xFFFF'FFFFu, 20u, 20u, 32u}) {
+        uint32_t count = wanted;
+        ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, data.data(), data.size(), 100, &count),
+                  VEK_SUCCESS);
+        EXPECT_EQ(count, std::min(wanted, 31u));
+        EXPECT_EQ(FreeResources(bench.Handle), 32u);
+    }
+}
+
+TEST(MoxelTraffic, WhatDoesNotFitIntoABurstDoesNotLeaveWithTheNext) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    for (const uint8_t unit : {1, 0}) {
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, unit), VEK_SUCCESS);
+        for (const auto& [wanted, sent] : {std::pair(6u, 6u), {32u, unit != 0 ? 31u : 25u}}) {
+            uint32_t count = wanted;
+            ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(100), &count), VEK_SUCCESS);
+            EXPECT_EQ(count, sent);
+        }
+        ASSERT_EQ(VekSetTransmitUnit(bench.Handle, 1), VEK_SUCCESS);
+        uint32_t count = 5;
+        EXPECT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+        EXPECT_EQ(count, 0u);
+    }
+}
+
+TEST(MoxelTraffic, ABurstAsLargeAsTheRingReplacesAllThatWasLoaded) {
+    MOXEL_BENCH bench;
+    StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);
+    uint32_t count = 0xFFFF'FFFF;
+    ASSERT_EQ(VekLoadPackets(bench.Handle, 0, TestFrame(100).data(), 100, 100, &count),
+              VEK_SUCCESS);
+    count = 32;
+    ASSERT_EQ(SendLoaded(bench.Handle, TestFrame(70), &count), VEK_SUCCESS);
+    while (!ReceiveTestFrame(bench.Handle).empty()) continue;
+    count = 1;
+    ASSERT_EQ(VekTransmitPackets(bench.Handle, 0, nullptr, 0, 0, &count), VEK_SUCCESS);
+    EXPECT_EQ(ReceiveTestFrame(bench.Handle), TestFrame(70));
+}
+
 TEST(MoxelTraffic, LoadedPacketsLeaveOnceUnlessTheWholeRingIsLoaded) {
     MOXEL_BENCH bench;
     StartMoxelTraffic(bench.Handle, VEK_LOOPBACK_PHY);

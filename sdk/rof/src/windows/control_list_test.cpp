@@ -271,6 +271,26 @@ TEST_F(List, LeavesTheCursorBesideTheChosenItem) {
     }
 }
 
+TEST_F(List, AHotKeyFindsTheCursorInTheRowOfItsItem) {
+    Build(3, 0);
+    static std::vector<CONSOLE::PLACE> found;
+    found.clear();
+    const auto edit = [](void* screen, uint32_t) {
+        found.push_back(static_cast<const CONSOLE*>(screen)->Cursor());
+        RofPrint("Ok");
+    };
+    (void)RofAddListHotKey(&list, edit, 'e', &console);
+    (void)RofAddListHotKey(
+        &list, [](void*, uint32_t) { (void)RofPrintAt(0, 0, "Menu"); }, 'm', nullptr);
+    (void)RofRegisterHotKey(
+        ROF_KEY_F1, [](void*) { (void)RofPrintAt(0, 0, "Help"); }, nullptr);
+    (void)Run(kDown + FunctionKey(1) + "eeme" + kEsc);
+    (void)RofUnregisterHotKey(ROF_KEY_F1);
+    const auto [row, column] = console.Find("#01");
+    EXPECT_EQ(found, (std::vector<CONSOLE::PLACE>{
+                         {row, column + 3}, {row, column + 5}, {row, column + 3}}));
+}
+
 TEST(PlainList, LeavesTheCursorBelowTheLastLine) {
     const COMPUTER computer;
     CONSOLE console(CONSOLE::PLAIN);

@@ -273,11 +273,23 @@ void RofRedrawList(ROF_CONTROL_LIST* list) {
 
 // ---- Keys
 
-bool RofDispatchListHotKey(ROF_CONTROL_LIST* list, const ROF_KEY& key, uint32_t index) {
+// A hot key may choose an item that has not been highlighted, or its handler print elsewhere.
+void PutCursorBehind(const ROF_CONTROL* item) {
+    if (item->Visible) (void)RofSetCursorPos(item->Row, item->Column + item->Width);
+}
+
+// A handler's popup opens at the cursor, which a help page or another handler may have left in
+// another row. In the item's own row it stays behind what they have printed there.
+void ReturnToRowOf(const ROF_CONTROL* item) {
+    if (RofIsWindowMode() && RofGetCursor().Row != item->Row) PutCursorBehind(item);
+}
+
+bool RofDispatchListHotKey(ROF_CONTROL_LIST* list, const ROF_KEY& key, const ROF_CONTROL* item) {
     for (uint32_t i = 0; i < list->HotKeyCount; ++i) {
         const ROF_KEY& hot_key = list->HotKeys[i];
         if (hot_key.Ordinary != key.Ordinary || !IsSameKey(hot_key.Code, key.Code)) continue;
-        list->HotKeyHandlers[i](list->HotKeyContexts[i], index);
+        ReturnToRowOf(item);
+        list->HotKeyHandlers[i](list->HotKeyContexts[i], item->Value);
         return true;
     }
     return false;
@@ -319,11 +331,6 @@ void Move(ROF_CONTROL_LIST* list, ROF_CONTROL* from, ROF_CONTROL* to, uint8_t ke
     RofHighlightItem(to);
 }
 
-// A hot key may choose an item that has not been highlighted, or its handler print elsewhere.
-void PutCursorBehind(const ROF_CONTROL* item) {
-    if (item->Visible) (void)RofSetCursorPos(item->Row, item->Column + item->Width);
-}
-
 uint8_t Choose(const ROF_CONTROL_LIST* list, const ROF_CONTROL* current,
                const ROF_CONTROL* chosen) {
     RofClearItemDescription(list, current);
@@ -352,7 +359,7 @@ uint8_t RofListKeyLoop(ROF_CONTROL_LIST* list) {
             current = target;
         } else if (key.Code == ROF_KEY_ENTER) {
             return Choose(list, current, current);
-        } else if (RofDispatchListHotKey(list, key, current->Value)) {
+        } else if (RofDispatchListHotKey(list, key, current)) {
             if (list->EscapeThrough) return ROF_LIST_CANCEL;
         } else if (key.Code == ROF_KEY_ESC) {
             PutCursorBehind(current);

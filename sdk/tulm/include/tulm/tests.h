@@ -7,8 +7,8 @@
 // at a time per adapter. Meanwhile another thread may read the test state and store TULM_STOP into
 // *stop.
 // `stop` may be null unless a comment says that it is required.
-// What a single family or controller does differently stands in the README of its diagnostics,
-// sdk/vek/adapters/moduleN/diagnostics/README.md, under "What a caller must know".
+// What a single family or controller does differently, if anything, stands in the README of its
+// diagnostics, sdk/vek/adapters/moduleN/diagnostics/README.md, under "What a caller must know".
 #pragma once
 #include <cstdint>
 

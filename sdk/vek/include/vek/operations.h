@@ -33,7 +33,7 @@ constexpr uint8_t VEK_FLAG_NOT_KNOWN = 3;     // in place of 0 or 1: compare suc
 
 // Starting, resetting and switching a unit call the user's event callback after a success.
 // On most adapters a start or reset leaves the receive unit off, often the transmit unit, too:
-// switch both on afterwards, then choose the promiscuous mode, which that may change.
+// switch both on afterwards. That may change the promiscuous mode: choose it last.
 VEK_STATUS VekStartAdapter(VEK_ADAPTER_HANDLE handle);
 VEK_STATUS VekStopAdapter(VEK_ADAPTER_HANDLE handle);
 
@@ -62,7 +62,8 @@ VEK_STATUS VekInitializeAdminQ(VEK_ADAPTER_HANDLE handle, uint32_t entries);
 VEK_STATUS VekStopAdminQ(VEK_ADAPTER_HANDLE handle);
 
 // Descriptor and buffer are written back. Buffer and size are given together or not at all.
-// With `asynchronous` 1 some adapters take the descriptor's cookie for the address of a function.
+// With `asynchronous` 1 some adapters take the descriptor's cookie for the address of a function,
+// which VekCleanupAdminQ or a later command calls.
 VEK_STATUS VekSendAdminQCommand(VEK_ADAPTER_HANDLE handle, void* descriptor,
                                 uint32_t descriptor_size, void* buffer, uint32_t buffer_size,
                                 uint8_t asynchronous);
@@ -287,7 +288,8 @@ VEK_STATUS VekGetSfpModuleType(VEK_ADAPTER_HANDLE handle, uint32_t* type);
 uint32_t VekGetSfpType(VEK_ADAPTER_HANDLE handle);
 
 // In spite of its name, this chooses the MDIO device that VekReadPhyRegister16 and
-// VekWritePhyRegister16 reach: 1, 3 or 4, and none before.
+// VekWritePhyRegister16 reach: 1, 3 or 4, and none before. Where it is not implemented, these two
+// need no choice.
 VEK_STATUS VekSetMediaType(VEK_ADAPTER_HANDLE handle, uint32_t type);
 
 // Reads the port's cached PCI endpoint number.
@@ -516,7 +518,8 @@ VEK_STATUS VekSetStoreBadPacket(VEK_ADAPTER_HANDLE handle, uint8_t enable);  // 
 VEK_STATUS VekSetupBcnFilter(VEK_ADAPTER_HANDLE handle, uint8_t queue, uint8_t filter,
                              uint16_t ether_type, uint8_t enable);
 
-// Bits: 1 unicast, 2 multicast, 4 broadcast. Without bit 4 no broadcasts are received.
+// Bits: 1 unicast, 2 multicast, 4 broadcast. Without bit 4 most adapters receive no broadcasts; on
+// some bit 2 brings them, too.
 VEK_STATUS VekSetPromiscuousMode(VEK_ADAPTER_HANDLE handle, uint32_t mode);  // lenient
 
 VEK_STATUS VekGetRssHwSpecs(VEK_ADAPTER_HANDLE handle, uint32_t* queue_count, uint32_t* table_size);
@@ -531,6 +534,7 @@ VEK_STATUS VekInitializeCapabilities(VEK_ADAPTER_HANDLE handle);
 
 // Enables exactly the offloads in the mask. After a failure of the family none counts as enabled.
 // Some adapters apply those for sending, time stamps too, only after VekSetTxDescriptorType with 1.
+// Receive-side coalescing holds TCP segments back until their queue has a rate (VekSetQueueRate).
 VEK_STATUS VekSetChecksumOffload(VEK_ADAPTER_HANDLE handle, uint32_t mask);
 
 // Divides the packet buffer among traffic classes; *class_count is an output. The queues of the
@@ -589,7 +593,7 @@ VEK_STATUS VekUpdateEepromSizeWord(VEK_ADAPTER_HANDLE handle, uint16_t* image, u
 
 VEK_STATUS VekVerifyEepromSizeWord(VEK_ADAPTER_HANDLE handle);
 
-// 1: present. 3: not known.
+// 1: present. 3: not known. Some adapters give 0 without looking.
 uint8_t VekIsEepromPresent(VEK_ADAPTER_HANDLE handle);
 
 VEK_STATUS VekReadEeprom16(VEK_ADAPTER_HANDLE handle, uint32_t word, uint16_t* value);
@@ -636,13 +640,14 @@ VEK_STATUS VekManuallyDetectEeprom(VEK_ADAPTER_HANDLE handle);
 // Where the family cannot erase, 0xFFFF is written to every word, as VekWriteEeprom16 does.
 VEK_STATUS VekEraseEeprom(VEK_ADAPTER_HANDLE handle);
 
-// Only older adapters have one: newer ones give VEK_FEATURE_NOT_SUPPORTED.
+// Only older adapters have one. Newer ones have a text (VekReadPbaString): here they fail, or give
+// a number without meaning.
 VEK_STATUS VekReadPbaNumber(VEK_ADAPTER_HANDLE handle, uint32_t* number);
 
 // *length: room on entry; the room needed on return, if that was too little.
 VEK_STATUS VekReadPbaString(VEK_ADAPTER_HANDLE handle, char* text, uint32_t* length);
 
-// An ID has bit 31 set: some adapters give one without it back with its halves exchanged.
+// An ID begins with the hexadecimal digit 8. Some adapters give others back changed.
 VEK_STATUS VekReadETrackId(VEK_ADAPTER_HANDLE handle, uint32_t* id);
 VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 
@@ -651,7 +656,8 @@ VEK_STATUS VekWriteETrackId(VEK_ADAPTER_HANDLE handle, uint32_t id);
 // Without an index the address is the adapter's own.
 VEK_STATUS VekReadMacAddressFromNvm(VEK_ADAPTER_HANDLE handle, uint32_t kind, uint8_t* address);
 
-// Six bytes in address order.
+// Six bytes in address order. On some adapters two ports share their address, all but its last bit:
+// a new one for either is one for both.
 VEK_STATUS VekWriteMacAddressToEeprom(VEK_ADAPTER_HANDLE handle, uint32_t kind,
                                       const uint8_t* address);
 
